@@ -1,0 +1,2 @@
+// Runs first in every page and publishes its globals.
+export {};

@@ -1,0 +1,24 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+let root: string | undefined;
+
+/** The folder that holds `package.json`, `resources` and `build`: the project, or a packaged application. */
+export function applicationRoot(): string {
+  if (root) return root;
+  let folder = dirname(fileURLToPath(import.meta.url));
+  while (!existsSync(join(folder, 'package.json'))) folder = dirname(folder);
+  root = folder;
+  return root;
+}
+
+/** Three numbers, from `package.json` alone. */
+export function applicationVersion(): string {
+  return (JSON.parse(readFileSync(join(applicationRoot(), 'package.json'), 'utf8')) as { version: string }).version;
+}
+
+/** The built file of a source named `<name>.worker.ts`, to be run in a thread or process of its own. */
+export function workerFile(name: string): string {
+  return join(applicationRoot(), 'build', 'main', `${name}.worker.js`);
+}

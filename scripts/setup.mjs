@@ -1,0 +1,107 @@
+// Puts in place what a run needs: npm packages and, as root on Debian, programs. Uses no package, since it installs them.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+
+/** Each row: what it is for, the commands or files of which one is enough, and the Debian packages that bring it. */
+const FOR_RUNNING = [
+  {
+    what: 'a Chromium-family browser',
+    anyOf: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'brave-browser'],
+    packages: ['chromium', 'chromium-l10n'],
+    required: true,
+  },
+  {
+    what: 'a Chinese font',
+    anyOf: ['/usr/share/fonts/truetype/wqy/wqy-microhei.ttc', '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc'],
+    packages: ['fonts-wqy-microhei'],
+  },
+  { what: 'native dialogs', anyOf: ['zenity'], packages: ['zenity'] },
+];
+
+const FOR_TESTS = [
+  { what: 'a display for tests', anyOf: ['Xvfb'], packages: ['xvfb'] },
+  { what: 'a window manager for tests', anyOf: ['openbox'], packages: ['openbox'] },
+];
+
+/** Heavy programs that check the presentation tools' files; tests that miss them are skipped outside CI. */
+const FOR_CI = [
+  { what: 'unzip', anyOf: ['unzip'], packages: ['unzip'] },
+  { what: 'xmllint', anyOf: ['xmllint'], packages: ['libxml2-utils'] },
+  {
+    what: 'LibreOffice Impress',
+    anyOf: ['/usr/lib/libreoffice/program/libsdlo.so'],
+    packages: ['libreoffice-impress'],
+  },
+  { what: 'pdftoppm', anyOf: ['pdftoppm'], packages: ['poppler-utils'] },
+];
+
+function isThere(nameOrPath) {
+  if (nameOrPath.startsWith('/')) return existsSync(nameOrPath);
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, nameOrPath), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+function run(command, args, options = {}) {
+  const done = spawnSync(command, args, {
+    stdio: 'inherit',
+    cwd: root,
+    shell: process.platform === 'win32',
+    ...options,
+  });
+  return done.status === 0;
+}
+
+function installPackages() {
+  const stamp = join(root, 'node_modules', '.trellisk-setup');
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(`${process.version} ${process.arch}`)
+    .digest('hex');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  console.log('Installing npm packages …');
+  if (!run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])) {
+    const missing = ['python3', 'make', 'g++'].filter((tool) => !isThere(tool));
+    const hint = missing.length
+      ? ` The SQLite package is compiled where no ready-made one can be fetched; for that install ${missing.join(', ')}.`
+      : '';
+    throw new Error(`npm could not install the packages.${hint}`);
+  }
+  writeFileSync(stamp, wanted);
+}
+
+function installPrograms(rows) {
+  if (process.platform !== 'linux') return;
+  const missing = rows.filter((row) => !row.anyOf.some(isThere));
+  if (!missing.length) return;
+  const packages = missing.flatMap((row) => row.packages);
+  if (process.getuid?.() === 0 && isThere('apt-get')) {
+    console.log(`Installing ${packages.join(', ')} …`);
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
+    const install = ['install', '-y', '-qq', '--no-install-recommends', ...packages];
+    if ((run('apt-get', ['update', '-qq'], quiet) && run('apt-get', install, quiet)) || run('apt-get', install, quiet))
+      return;
+  }
+  for (const row of missing) {
+    const sentence = `Missing: ${row.what}. Install it, on Debian with: sudo apt-get install ${row.packages.join(' ')}`;
+    if (row.required) throw new Error(sentence);
+    console.warn(sentence);
+  }
+}
+
+/** Installs what is missing for running or, with `tests`, for testing; does nothing when all is in place. */
+export function setUp({ tests = false } = {}) {
+  installPackages();
+  installPrograms([...FOR_RUNNING, ...(tests ? FOR_TESTS : []), ...(tests && process.env.CI ? FOR_CI : [])]);
+}
