@@ -1,11 +1,24 @@
 // What both sides must agree on about an operation: its arguments and result, seen from the page.
 import type { PushEvents } from './events.js';
 
+/** What the back end can ask of a page itself. */
+export interface PageServices {
+  /** A text prompt; null when the user cancels it. */
+  prompt(text: string, proposed: string): string | null;
+  writeClipboardImage(png: Uint8Array): Promise<void>;
+}
+
 /** The window whose page asked. It outlives the page's connection: after a reload the same window is still there. */
 export interface AskingWindow {
   readonly id: string;
+  /** `tab`: an ordinary browser shows the pages, and nothing that needs the window works. */
+  readonly kind: 'window' | 'tab';
   /** Sends an event to this window's page. Dropped without failing once the window is gone. */
   push<Name extends keyof PushEvents>(event: Name, payload: PushEvents[Name]): void;
+  ask<Name extends keyof PageServices>(
+    service: Name,
+    ...args: Parameters<PageServices[Name]>
+  ): Promise<Awaited<ReturnType<PageServices[Name]>>>;
   isClosed(): boolean;
 }
 

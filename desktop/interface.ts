@@ -1,1 +1,50 @@
-export {};
+// What the desktop layer offers to the services of the back end.
+import type { AskingWindow } from '../common/operations.js';
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface OpenDialogOptions {
+  title?: string;
+  /** The folder in which the dialog opens, or the proposed file. */
+  defaultPath?: string;
+  filters?: FileFilter[];
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory')[];
+}
+
+export interface OpenDialogReply {
+  canceled: boolean;
+  filePaths: string[];
+}
+
+export interface SaveDialogOptions {
+  title?: string;
+  /** The proposed file: a name, or a whole path. */
+  defaultPath?: string;
+  filters?: FileFilter[];
+}
+
+export interface SaveDialogReply {
+  canceled: boolean;
+  filePath: string;
+}
+
+export interface Desktop {
+  /** Fails when no dialog can be shown. A second dialog of one window answers as cancelled while the first is open. */
+  showOpenDialog(window: AskingWindow | undefined, options: OpenDialogOptions): Promise<OpenDialogReply>;
+  showSaveDialog(window: AskingWindow | undefined, options: SaveDialogOptions): Promise<SaveDialogReply>;
+  /** Opens a file or folder with its default program; answers the system's error text, "" on success. */
+  openPath(path: string): Promise<string>;
+  /** Shows a file selected in the system's file manager. */
+  showItemInFolder(path: string): Promise<void>;
+  /** Opens an http, https or mailto address with the system; fails for any other. */
+  openExternal(url: string): Promise<void>;
+  /** Controls of the window that asked; they do nothing in a browser tab. */
+  minimize(window: AskingWindow): Promise<void>;
+  toggleMaximize(window: AskingWindow): Promise<void>;
+  close(window: AskingWindow): Promise<void>;
+  /** Ends this process once the quit steps are done, and starts the application again. */
+  restart(): Promise<void>;
+}
