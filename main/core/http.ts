@@ -1,0 +1,45 @@
+// Every HTTP request of the back end. Node's own `fetch` gives up on an answer's head after 300 s and would have paid
+// work sent again; here the limits are ours.
+import { Agent, fetch, type RequestInit, type Response } from 'undici';
+import { timeLimit } from './time-limit.js';
+
+// The forms that `sendRequest` accepts: the global FormData of Node.js belongs to another copy of the client.
+export { FormData, Headers, type RequestInit, type Response } from 'undici';
+
+const CONNECT_LIMIT_MS = 30_000;
+const HEAD_LIMIT_MS = 15 * 60_000;
+const SILENT_BODY_LIMIT_MS = 5 * 60_000;
+
+const agent = new Agent({
+  connect: { timeout: CONNECT_LIMIT_MS },
+  headersTimeout: HEAD_LIMIT_MS,
+  bodyTimeout: SILENT_BODY_LIMIT_MS,
+});
+
+export interface RequestOptions extends Omit<RequestInit, 'signal' | 'dispatcher'> {
+  signal?: AbortSignal;
+  /** Ends the whole exchange, reading the body included, with a TimeoutError. */
+  timeoutMs?: number;
+  /** How long the answer's head may take; the body has its own time. */
+  headTimeoutMs?: number;
+}
+
+/** Like `fetch`: any status is an answer, and a failure's code lies in its `cause`. The body is a stream until it is read. */
+export async function sendRequest(url: string | URL, options: RequestOptions = {}): Promise<Response> {
+  const { signal, timeoutMs, headTimeoutMs, ...init } = options;
+  const head = new AbortController();
+  const headTimer =
+    headTimeoutMs === undefined
+      ? undefined
+      : setTimeout(() => head.abort(new DOMException('No answer in time', 'TimeoutError')), headTimeoutMs);
+  const signals = [signal, timeoutMs === undefined ? undefined : timeLimit(timeoutMs), headTimer && head.signal];
+  try {
+    return await fetch(url, {
+      ...init,
+      dispatcher: agent,
+      signal: AbortSignal.any(signals.filter((each) => each !== undefined)),
+    });
+  } finally {
+    clearTimeout(headTimer);
+  }
+}
