@@ -1,0 +1,38 @@
+// Builds what the shipped skills need from the sources in this folder into resources/bundled-skills/.
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+
+const sources = fileURLToPath(new URL('deckwright/tools/', import.meta.url));
+
+/** Every file of `tools/` becomes one program of the same name and sub-folder that needs no package. */
+function toolEntries(folder = '') {
+  return readdirSync(join(sources, folder), { withFileTypes: true }).flatMap((entry) => {
+    const path = folder ? `${folder}/${entry.name}` : entry.name;
+    if (entry.isDirectory()) return toolEntries(path);
+    return entry.name.endsWith('.ts') && !entry.name.endsWith('.test.ts') ? [path] : [];
+  });
+}
+
+/** Builds the tools into the `scripts` folder of the given skill folder. */
+export async function buildTools(skillFolder) {
+  await build({
+    absWorkingDir: sources,
+    entryPoints: toolEntries(),
+    outbase: sources,
+    outdir: join(skillFolder, 'scripts'),
+    // the installed copy may lie below a package.json that turns .js files into ES modules
+    outExtension: { '.js': '.cjs' },
+    bundle: true,
+    platform: 'node',
+    target: 'node16',
+    format: 'cjs',
+    logLevel: 'warning',
+  });
+}
+
+export async function buildSkills(root) {
+  const deckwright = join(root, 'resources/bundled-skills/deckwright');
+  await Promise.all([buildTools(deckwright)]);
+}

@@ -1,0 +1,63 @@
+import { type ExecFileOptions, execFile } from 'node:child_process';
+import { accessSync, constants, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterAll, beforeAll, type TestContext } from 'vitest';
+import { buildTools } from '../build.mjs';
+
+export interface Outcome {
+  status: number;
+  stdout: string;
+  stderr: string;
+}
+
+/** Starts a program and waits for it without blocking, so that a test's own server can answer it. */
+export function runProgram(file: string, args: string[], options: ExecFileOptions = {}): Promise<Outcome> {
+  return new Promise((resolve, reject) => {
+    const child = execFile(
+      file,
+      args,
+      { ...options, encoding: 'utf8', maxBuffer: 2 ** 28 },
+      (error, stdout, stderr) => {
+        if (error && child.exitCode === null) reject(error);
+        else resolve({ status: child.exitCode ?? 0, stdout, stderr });
+      },
+    );
+  });
+}
+
+/**
+ * Gives the calling test file an empty folder to work in and, beside it, a skill folder with freshly built tools,
+ * as they lie after the skill was copied to another place.
+ */
+export function useSkill() {
+  const folder = mkdtempSync(join(tmpdir(), 'deckwright-'));
+  const skillFolder = join(folder, 'skill');
+  const workFolder = join(folder, 'work');
+  mkdirSync(workFolder);
+  beforeAll(() => buildTools(skillFolder));
+  afterAll(() => rmSync(folder, { recursive: true, force: true }));
+  return {
+    skillFolder,
+    workFolder,
+    /** Runs a tool in the work folder, with changed variables where `env` names some. */
+    run: (tool: string, args: string[], env?: NodeJS.ProcessEnv) =>
+      runProgram(process.execPath, [join(skillFolder, 'scripts', `${tool}.cjs`), ...args], {
+        cwd: workFolder,
+        env: { ...process.env, ...env },
+      }),
+  };
+}
+
+/** Skips the running test when a program is missing outside CI, naming the Debian package that brings it. */
+export function needProgram(context: TestContext, program: string, debianPackage: string): void {
+  const isThere = (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+  context.skip(!isThere && !process.env.CI, `needs the Debian package ${debianPackage}`);
+}
