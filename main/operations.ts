@@ -1,4 +1,9 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
+import { dataDirOperations } from './core/operations.js';
+import { getDeviceId } from './core/secrets.js';
 
-export const operations = {};
+export const operations = {
+  cloud: { getDeviceId },
+  dataDir: dataDirOperations,
+};
 export type Operations = typeof operations;

@@ -1,0 +1,87 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { useTemporaryUserData } from '../testing.js';
+import { applicationRoot } from './application.js';
+import { isPathUnder, isUnsafeDataDir } from './paths.js';
+
+const userData = useTemporaryUserData();
+const configFile = join(userData, 'data-path.json');
+const chosen = join(userData, 'elsewhere', 'data');
+
+/** A new process: what the last one remembered is gone. */
+async function restart() {
+  vi.resetModules();
+  return import('./dataDir.js');
+}
+
+beforeEach(() => {
+  rmSync(userData, { recursive: true, force: true });
+  mkdirSync(userData);
+});
+
+test('a chosen directory is created at once, used from the next start, and the left one is remembered', async () => {
+  const before = await restart();
+  writeFileSync(join(userData, 'trellisk.db'), '');
+  expect(before.setDataDir(`${chosen}/`)).toEqual({ ok: true, needsRelaunch: true });
+  expect(before.getDataDir()).toBe(userData);
+  expect(existsSync(join(chosen, '.trellisk-data'))).toBe(true);
+
+  const after = await restart();
+  expect(after.getDataDir()).toBe(chosen);
+  expect(after.isDataDirActivated()).toBe(true);
+  expect(after.readDataDirConfig()).toEqual({ dataDir: chosen, oldDataDir: userData });
+  expect(after.setDataDir(chosen)).toEqual({ ok: true, needsRelaunch: false });
+
+  rmSync(chosen, { recursive: true });
+  const withoutDrive = await restart();
+  expect(withoutDrive.getDataDir()).toBe(userData);
+  expect(withoutDrive.isDataDirActivated()).toBe(false);
+});
+
+test('the first launch is over with the first choice and leaves no directory behind', async () => {
+  const first = await restart();
+  expect(first.isFirstLaunch()).toBe(true);
+  writeFileSync(join(userData, 'trellisk.db'), ''); // made by the start itself
+  expect(first.isFirstLaunch()).toBe(true);
+  expect(first.initDataDir(chosen)).toEqual({ ok: true, needsRelaunch: true });
+  expect(first.isFirstLaunch()).toBe(false);
+  expect(first.readDataDirConfig()).toEqual({ dataDir: chosen });
+
+  rmSync(configFile);
+  expect((await restart()).isFirstLaunch()).toBe(false); // an older installation in the default directory
+});
+
+test('an unreadable configuration is reported and kept', async () => {
+  writeFileSync(configFile, '{"dataDir": "/da');
+  const started = await restart();
+  expect(() => started.getDataDir()).toThrow(configFile);
+  expect(() => started.setDataDir(chosen)).toThrow(configFile);
+  expect(readFileSync(configFile, 'utf8')).toBe('{"dataDir": "/da');
+});
+
+describe('refused directories', () => {
+  test.each([
+    { dir: ' ', reason: '路径为空' },
+    { dir: '/', reason: '不能使用磁盘根目录作为数据目录' },
+    { dir: 'd:\\', reason: '不能使用磁盘根目录作为数据目录' },
+    { dir: '\\\\server\\share', reason: '不能使用磁盘根目录作为数据目录' },
+    { dir: '/tmp/..', reason: '不能使用磁盘根目录作为数据目录' },
+    { dir: join(applicationRoot(), 'data'), reason: '该位置位于应用安装目录内' },
+  ])('$dir', async ({ dir, reason }) => {
+    expect((await restart()).setDataDir(dir)).toEqual({ ok: false, reason: expect.stringContaining(reason) });
+    expect(existsSync(configFile)).toBe(false);
+  });
+
+  test('a neighbour whose name begins like the installation is none of them', () => {
+    expect(isUnsafeDataDir(`${applicationRoot()}2`)).toEqual({ unsafe: false });
+    expect(isPathUnder('/Data/Sub', '/data')).toBe(true);
+    expect(isPathUnder('/data', '')).toBe(false);
+  });
+
+  test('a place that is a file', async () => {
+    writeFileSync(join(userData, 'file'), '');
+    const { ok, reason } = (await restart()).setDataDir(join(userData, 'file'));
+    expect({ ok, reason }).toEqual({ ok: false, reason: expect.stringMatching(/^无法创建数据目录：/) });
+  });
+});

@@ -1,0 +1,120 @@
+// The directory that holds everything the application stores, and the small file that says which one it is.
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { DataDirResult } from '../../common/dataDir.js';
+import type { AskingWindow } from '../../common/operations.js';
+import { getDesktop } from './desktop.js';
+import { replaceFileSync } from './files.js';
+import { isRootDir, isUnsafeDataDir } from './paths.js';
+import { DEVICE_ID_FILE } from './secrets.js';
+import { getUserDataDir } from './userData.js';
+
+const CONFIG_FILE = 'data-path.json';
+export const DATA_DIR_MARKER = '.trellisk-data';
+export const DATABASE_FILE = 'trellisk.db';
+
+/** What belongs to the installation and not to the data, although both may share one folder. */
+export const INSTALLATION_FILES = [CONFIG_FILE, DEVICE_ID_FILE];
+
+export interface DataDirConfig {
+  dataDir?: string;
+  /** The directory used before the last change, while its files may still be taken over. */
+  oldDataDir?: string;
+  /** The directory whose database a start has just made, while another directory's files may replace it. */
+  freshDatabase?: string;
+}
+
+let current: string | undefined;
+let startedFirst: boolean | undefined;
+
+function configPath(): string {
+  return join(getUserDataDir(), CONFIG_FILE);
+}
+
+/** Fails when the file is there but cannot be understood: that must never pass for "no directory chosen". */
+export function readDataDirConfig(): DataDirConfig {
+  const path = configPath();
+  try {
+    const config: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    if (config && typeof config === 'object' && !Array.isArray(config)) return config;
+    throw new Error('不是有效的配置');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
+    throw new Error(`无法读取数据目录配置 ${path}：${(error as Error).message}`, { cause: error });
+  }
+}
+
+export function writeDataDirConfig(config: DataDirConfig): void {
+  mkdirSync(getUserDataDir(), { recursive: true });
+  replaceFileSync(configPath(), JSON.stringify(config, null, 2));
+}
+
+/** The directory in use, the same for the life of the process. */
+export function getDataDir(): string {
+  if (current) return current;
+  const { dataDir } = readDataDirConfig();
+  current = dataDir && statSync(dataDir, { throwIfNoEntry: false })?.isDirectory() ? dataDir : getUserDataDir();
+  mkdirSync(current, { recursive: true });
+  return current;
+}
+
+/** Whether this installation had neither a configuration nor data when the process first asked. */
+export function isFirstLaunch(): boolean {
+  startedFirst ??= ![DATA_DIR_MARKER, DATABASE_FILE].some((name) => existsSync(join(getUserDataDir(), name)));
+  return startedFirst && !existsSync(configPath());
+}
+
+/** Whether the configured directory is the one in use. */
+export function isDataDirActivated(): boolean {
+  const { dataDir } = readDataDirConfig();
+  return !dataDir || dataDir === getDataDir();
+}
+
+/** Sets the first directory; an empty one means the default. */
+export function initDataDir(dir: string): DataDirResult {
+  return chooseDataDir(dir || getUserDataDir(), { leavesData: !isFirstLaunch() });
+}
+
+export function setDataDir(dir: string): DataDirResult {
+  return chooseDataDir(dir, { leavesData: true });
+}
+
+function chooseDataDir(dir: string, { leavesData }: { leavesData: boolean }): DataDirResult {
+  const { unsafe, reason } = isUnsafeDataDir(dir);
+  if (unsafe) return { ok: false, reason };
+  const chosen = resolve(dir);
+  try {
+    mkdirSync(chosen, { recursive: true });
+    accessSync(chosen, constants.W_OK);
+  } catch (error) {
+    return { ok: false, reason: `无法创建数据目录：${(error as Error).message}` };
+  }
+  const config = readDataDirConfig();
+  const inUse = getDataDir();
+  if (leavesData && inUse !== chosen && !isRootDir(inUse)) {
+    config.oldDataDir = inUse;
+    delete config.freshDatabase;
+  }
+  writeDataDirConfig({ ...config, dataDir: chosen });
+  writeMarker(chosen);
+  return { ok: true, needsRelaunch: !isDataDirActivated() };
+}
+
+/** Records that the application has used a directory. */
+export function writeMarker(dir: string): void {
+  try {
+    const content = JSON.stringify({ createdAt: new Date().toISOString() }, null, 2);
+    writeFileSync(join(dir, DATA_DIR_MARKER), content, { flag: 'wx' });
+  } catch {
+    // it is there already, or the directory will complain when it is used
+  }
+}
+
+export async function pickDataDir(window: AskingWindow): Promise<string | null> {
+  const reply = await getDesktop().showOpenDialog(window, {
+    title: '选择数据存储目录',
+    defaultPath: getDataDir(),
+    properties: ['openDirectory', 'createDirectory'],
+  });
+  return (!reply.canceled && reply.filePaths[0]) || null;
+}

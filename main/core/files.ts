@@ -1,0 +1,43 @@
+import { randomUUID } from 'node:crypto';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** Joins ids or names to a folder, each of which must be one plain segment, so that the path stays in that folder. */
+export function pathIn(folder: string, ...segments: string[]): string {
+  for (const segment of segments) {
+    const isPlain = typeof segment === 'string' && /^[^/\\:\0]+$/.test(segment) && !/^\.{1,2}$/.test(segment);
+    if (!isPlain) throw new Error(`Invalid file name: ${segment}`);
+  }
+  return join(folder, ...segments);
+}
+
+/** The name under which a file is written before it takes its place; it lies in the same folder. */
+export function besidePath(path: string): string {
+  return `${path}.${randomUUID().slice(0, 8)}.tmp`;
+}
+
+type Content = string | Uint8Array;
+
+/** Writes a file beside its place and renames it: whoever reads it finds the old content or the new, never half. */
+export async function replaceFile(path: string, content: Content, options?: { mode: number }): Promise<void> {
+  const beside = besidePath(path);
+  try {
+    await writeFile(beside, content, options);
+    await rename(beside, path);
+  } catch (error) {
+    await rm(beside, { force: true });
+    throw error;
+  }
+}
+
+export function replaceFileSync(path: string, content: Content, options?: { mode: number }): void {
+  const beside = besidePath(path);
+  try {
+    writeFileSync(beside, content, options);
+    renameSync(beside, path);
+  } catch (error) {
+    rmSync(beside, { force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,41 @@
+// Rules about paths: which folder holds which, and which folders must not hold the user's data.
+import { resolve, sep } from 'node:path';
+import { applicationRoot } from './application.js';
+
+/** Tests the text as it stands, so that a drive root is recognised on every platform. */
+export function isRootDir(dir: string): boolean {
+  return !dir || /^[\\/]$/.test(dir) || /^[a-z]:[\\/]?$/i.test(dir) || /^\\\\[^\\]+\\[^\\]+\\?$/.test(dir);
+}
+
+function comparable(path: string): string {
+  return resolve(path)
+    .toLowerCase()
+    .replace(/[\\/]+$/, '');
+}
+
+/** Whether `child` is `parent` or lies below it. Letter case is ignored on every platform. */
+export function isPathUnder(child: string, parent: string): boolean {
+  if (!parent) return false;
+  const [inner, outer] = [comparable(child), comparable(parent)];
+  return inner === outer || inner.startsWith(outer + sep);
+}
+
+const SYSTEM_FOLDERS = ['ProgramFiles', 'ProgramFiles(x86)', 'ProgramW6432', 'windir', 'SystemRoot'];
+
+export function isUnsafeDataDir(dir: string): { unsafe: boolean; reason?: string } {
+  const reason = refusalOf(dir);
+  return reason ? { unsafe: true, reason } : { unsafe: false };
+}
+
+function refusalOf(dir: string): string | undefined {
+  if (!dir?.trim()) return '路径为空';
+  if (isRootDir(dir) || isRootDir(resolve(dir))) return '不能使用磁盘根目录作为数据目录';
+  if (isPathUnder(dir, applicationRoot())) {
+    return '该位置位于应用安装目录内，升级或卸载时数据会被清空，请选择其他位置';
+  }
+  const systemFolders = process.platform === 'win32' ? SYSTEM_FOLDERS.map((name) => process.env[name] ?? '') : [];
+  if (systemFolders.some((folder) => isPathUnder(dir, folder))) {
+    return '该位置位于系统保留目录内（如 Program Files、Windows），不适合作为数据目录';
+  }
+  return undefined;
+}

@@ -1,0 +1,33 @@
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { RuntimeConfig } from '../../common/runtimeConfig.js';
+import { readEnvironment } from './environment.js';
+import { getRuntimeConfig } from './runtimeConfig.js';
+
+/** The folder of this installation: its settings files and, until the user chooses another place, its data. */
+export function getUserDataDir(): string {
+  const named = readEnvironment('TRELLISK_USER_DATA');
+  return named ? resolve(named) : join(platformDataFolder(), userDataFolderName(getRuntimeConfig()));
+}
+
+/** The desktop layer's own folder: browser profile, lock, protected secrets and logs are no data of the user. */
+export function getDesktopDir(): string {
+  return `${getUserDataDir()}-desktop`;
+}
+
+/** Every reseller's build keeps its data apart from the others on the same machine. */
+export function userDataFolderName({ buildMode, oemProjectKey }: RuntimeConfig): string {
+  const key =
+    buildMode === 'oem'
+      ? String(oemProjectKey ?? '')
+          .replace(/[^a-z0-9-]/g, '')
+          .slice(0, 64)
+      : '';
+  return key ? `trellisk-oem-${key}` : 'trellisk';
+}
+
+function platformDataFolder(): string {
+  if (process.platform === 'win32') return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming');
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+}

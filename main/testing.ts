@@ -1,0 +1,13 @@
+// For tests of the back end.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll } from 'vitest';
+
+/** Gives this test file a user-data folder of its own, which is also its data directory, and removes it at the end. */
+export function useTemporaryUserData(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'trellisk-test-'));
+  process.env.TRELLISK_USER_DATA = folder;
+  afterAll(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
