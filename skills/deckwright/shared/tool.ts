@@ -9,6 +9,11 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** The date in UTC as YYYYMMDD. */
+export function utcDate(time: Date): string {
+  return time.toISOString().slice(0, 10).replace(/-/g, '');
+}
+
 /** Runs a tool with its arguments; what it answers becomes the exit status, and what it throws a line without a trace. */
 export async function runMain(main: (args: string[]) => number | Promise<number>): Promise<void> {
   // process.exit() would cut long output that still waits in a pipe
