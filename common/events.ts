@@ -1,4 +1,8 @@
 // Every event that the back end pushes to pages, with its payload.
+import type { ChatStreamEvent } from './chat.js';
 
-// biome-ignore lint/suspicious/noEmptyInterface: areas add their events here
-export interface PushEvents {}
+export interface PushEvents {
+  'chat:stream': ChatStreamEvent;
+  'cloud:tokenUpdated': { token: string };
+  'cloud:authExpired': { reason: string };
+}

@@ -1,9 +1,10 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
+import { cloudOperations } from './agent/operations.js';
 import { dataDirOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
 
 export const operations = {
-  cloud: { getDeviceId },
+  cloud: { getDeviceId, ...cloudOperations },
   dataDir: dataDirOperations,
 };
 export type Operations = typeof operations;

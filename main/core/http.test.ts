@@ -1,19 +1,15 @@
 import { once } from 'node:events';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import { afterEach, expect, test } from 'vitest';
+import { startServer, type TestServer } from '../testing/httpServer.js';
 import { FormData, sendRequest } from './http.js';
 
-let server: Server;
-async function serve(handler: Parameters<typeof createServer>[1]): Promise<string> {
-  server = createServer(handler as never).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+let server: TestServer;
+async function serve(handler: RequestListener): Promise<string> {
+  server = await startServer(handler);
+  return server.url;
 }
-afterEach(() => {
-  server.closeAllConnections();
-  server.close();
-});
+afterEach(() => server.stop());
 
 test('forms travel as multipart, and the body can be read piece by piece', async () => {
   const url = await serve((request, response) => {
@@ -34,16 +30,15 @@ test('a head limit ends a late answer, but not a slow body; the whole limit ends
     response.write('first');
     if (request.url === '/slow') setTimeout(() => response.end(' second'), 150);
   });
-  await expect(sendRequest(`${url}silent`, { headTimeoutMs: 30 })).rejects.toThrow(
-    expect.objectContaining({ name: 'TimeoutError' }),
-  );
-  const slow = await sendRequest(`${url}slow`, { headTimeoutMs: 100 });
+  const timeout = expect.objectContaining({ name: 'TimeoutError' });
+  await expect(sendRequest(`${url}/silent`, { headTimeoutMs: 30 })).rejects.toThrow(timeout);
+  const slow = await sendRequest(`${url}/slow`, { headTimeoutMs: 100 });
   expect(await slow.text()).toBe('first second');
-  const endless = await sendRequest(`${url}endless`, { timeoutMs: 100 });
-  await expect(endless.text()).rejects.toThrow(expect.objectContaining({ name: 'TimeoutError' }));
+  const endless = await sendRequest(`${url}/endless`, { timeoutMs: 100 });
+  await expect(endless.text()).rejects.toThrow(timeout);
 });
 
-test('a cancel closes the connection and fails with its own reason', async () => {
+test('a cancel fails the reader and closes the connection', async () => {
   let gone: Promise<unknown> = Promise.resolve();
   const url = await serve((request, response) => {
     gone = once(request.socket, 'close');

@@ -1,7 +1,7 @@
 // Every HTTP request of the back end. Node's own `fetch` gives up on an answer's head after 300 s and would have paid
 // work sent again; here the limits are ours.
 import { Agent, fetch, type RequestInit, type Response } from 'undici';
-import { timeLimit } from './time-limit.js';
+import { timeLimit } from './timeLimit.js';
 
 // The forms that `sendRequest` accepts: the global FormData of Node.js belongs to another copy of the client.
 export { FormData, Headers, type RequestInit, type Response } from 'undici';

@@ -1,0 +1,6 @@
+import { DEFAULT_CONFIG, type RuntimeConfig } from '../runtimeConfig.js';
+
+/** Where the cloud's HTTP interface begins, for pages and back end alike. */
+export function getCloudApiBase(config: Pick<RuntimeConfig, 'apiDomain'>): string {
+  return `${config.apiDomain || DEFAULT_CONFIG.apiDomain}/api`;
+}

@@ -1,0 +1,18 @@
+// A cloud model is named by its id and its provider's name, since several providers may offer the same id.
+
+export const CLOUD_KEY_SEP = '#@';
+
+export function toCloudModelKey(modelId: string, providerName?: string): string {
+  return modelId && providerName ? modelId + CLOUD_KEY_SEP + providerName : modelId;
+}
+
+export function splitCloudModelKey(key: string): { modelId: string; providerName: string } {
+  const end = key.indexOf(CLOUD_KEY_SEP);
+  return end < 0
+    ? { modelId: key, providerName: '' }
+    : { modelId: key.slice(0, end), providerName: key.slice(end + CLOUD_KEY_SEP.length) };
+}
+
+export function stripModelId(key: string): string {
+  return splitCloudModelKey(key).modelId;
+}

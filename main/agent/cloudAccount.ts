@@ -1,0 +1,81 @@
+// What the pages push about the signed-in account: its rights, its models and its embedding models.
+import type { CloudModel, CloudPermissions } from '../../common/cloud/account.js';
+import { splitCloudModelKey } from '../../common/cloud/modelKey.js';
+
+export type CloudEmbeddingModel = Pick<CloudModel, 'id' | 'model_id' | 'name'>;
+
+export interface CloudEmbeddingState {
+  models: CloudEmbeddingModel[];
+  preferred: string;
+  /** The model that embeddings use; empty when the account has none. */
+  active: string;
+  allowCustomEmbedding: boolean;
+}
+
+let rights: Partial<CloudPermissions> = { allow_custom_provider: false, allow_custom_embedding: true };
+let models: CloudModel[] = [];
+let embeddingModels: CloudEmbeddingModel[] = [];
+let preferredEmbeddingModel = '';
+
+export function setCloudPermissions(given: Partial<CloudPermissions>): void {
+  rights = { ...rights, ...given };
+}
+
+export function getAllowCustomProvider(): boolean {
+  return Boolean(rights.allow_custom_provider);
+}
+
+export function getAllowCustomEmbedding(): boolean {
+  return Boolean(rights.allow_custom_embedding);
+}
+
+export function setCloudModels(list: CloudModel[]): void {
+  models = Array.isArray(list) ? list : [];
+}
+
+export function setCloudEmbeddingModels(list: CloudEmbeddingModel[]): void {
+  embeddingModels = Array.isArray(list) ? list : [];
+}
+
+export function getCloudEmbeddingModels(): CloudEmbeddingModel[] {
+  return embeddingModels;
+}
+
+export function setPreferredCloudEmbeddingModel(modelId?: string | null): void {
+  preferredEmbeddingModel = modelId || '';
+}
+
+export function getPreferredCloudEmbeddingModel(): string {
+  return preferredEmbeddingModel;
+}
+
+export function getActiveCloudEmbeddingModelId(): string {
+  const isOffered = embeddingModels.some((model) => model.model_id === preferredEmbeddingModel);
+  return isOffered ? preferredEmbeddingModel : (embeddingModels[0]?.model_id ?? '');
+}
+
+export function getCloudEmbeddingState(): CloudEmbeddingState {
+  return {
+    models: embeddingModels,
+    preferred: preferredEmbeddingModel,
+    active: getActiveCloudEmbeddingModelId(),
+    allowCustomEmbedding: getAllowCustomEmbedding(),
+  };
+}
+
+export interface ResolvedCloudModel {
+  pureModelId: string;
+  /** The exact cloud record to use and to charge; absent where the key names none, or several. */
+  cloudModelId?: number;
+}
+
+export function resolveCloudModelId(key: string, expectedType?: CloudModel['type']): ResolvedCloudModel {
+  const { modelId, providerName } = splitCloudModelKey(key);
+  const matches = models.filter(
+    (model) =>
+      model.model_id === modelId &&
+      (!expectedType || model.type === expectedType) &&
+      (!providerName || model.provider_name === providerName),
+  );
+  return { pureModelId: modelId, cloudModelId: providerName || matches.length === 1 ? matches[0]?.id : undefined };
+}

@@ -1,0 +1,23 @@
+// The windows that are open, for what concerns all of them or none in particular.
+import type { PushEvents } from '../../common/events.js';
+import type { AskingWindow } from '../../common/operations.js';
+
+const windows = new Set<AskingWindow>();
+
+export function registerWindow(window: AskingWindow): void {
+  windows.add(window);
+}
+
+/** In the order in which they were opened. */
+export function openWindows(): AskingWindow[] {
+  for (const window of windows) if (window.isClosed()) windows.delete(window);
+  return [...windows];
+}
+
+export function firstWindow(): AskingWindow | undefined {
+  return openWindows()[0];
+}
+
+export function pushToAllWindows<Name extends keyof PushEvents>(event: Name, payload: PushEvents[Name]): void {
+  for (const window of openWindows()) window.push(event, payload);
+}
