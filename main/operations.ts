@@ -1,10 +1,11 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
 import { cloudOperations } from './agent/operations.js';
-import { dataDirOperations } from './core/operations.js';
+import { dataDirOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
 
 export const operations = {
   cloud: { getDeviceId, ...cloudOperations },
   dataDir: dataDirOperations,
+  settings: settingsOperations,
 };
 export type Operations = typeof operations;

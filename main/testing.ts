@@ -8,6 +8,10 @@ import { afterAll } from 'vitest';
 export function useTemporaryUserData(): string {
   const folder = mkdtempSync(join(tmpdir(), 'trellisk-test-'));
   process.env.TRELLISK_USER_DATA = folder;
-  afterAll(() => rmSync(folder, { recursive: true, force: true }));
+  afterAll(async () => {
+    const { closeDatabase } = await import('./core/database.js');
+    closeDatabase();
+    rmSync(folder, { recursive: true, force: true });
+  });
   return folder;
 }

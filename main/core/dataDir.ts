@@ -64,6 +64,16 @@ export function isFirstLaunch(): boolean {
   return startedFirst && !existsSync(configPath());
 }
 
+/**
+ * Called before a start makes a database in the directory in use. While another directory's files may still be taken
+ * over, what begins empty here must not count as the user's own.
+ */
+export function noteFreshDatabase(): void {
+  const config = readDataDirConfig();
+  if (!config.oldDataDir || config.dataDir !== getDataDir() || config.oldDataDir === config.dataDir) return;
+  writeDataDirConfig({ ...config, freshDatabase: config.dataDir });
+}
+
 /** Whether the configured directory is the one in use. */
 export function isDataDirActivated(): boolean {
   const { dataDir } = readDataDirConfig();

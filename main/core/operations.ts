@@ -1,5 +1,6 @@
 import { withWindow } from '../../common/operations.js';
 import { getDataDir, initDataDir, isDataDirActivated, isFirstLaunch, pickDataDir, setDataDir } from './dataDir.js';
+import { getAllSettings, getSetting, setSetting } from './settings.js';
 
 export const dataDirOperations = {
   get: getDataDir,
@@ -8,4 +9,10 @@ export const dataDirOperations = {
   init: initDataDir,
   set: setDataDir,
   pick: withWindow(pickDataDir),
+};
+
+export const settingsOperations = {
+  get: getSetting,
+  set: setSetting,
+  getAll: getAllSettings,
 };

@@ -1,0 +1,76 @@
+// The one connection to the store. Ask for it anew in every function: it closes and reopens in mid-life.
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { runSeeders } from '../seeders.js';
+import { applicationRoot } from './application.js';
+import { DATABASE_FILE, getDataDir, isFirstLaunch, noteFreshDatabase } from './dataDir.js';
+import { runMigrations } from './schemaSteps.js';
+
+let open: Database.Database | undefined;
+let state: 'available' | 'moving' | 'ended' = 'available';
+let madeFile = false;
+
+export function getDatabasePath(): string {
+  return join(getDataDir(), DATABASE_FILE);
+}
+
+/** Whether this process created the database file, so that nothing of the user's was in it before. */
+export function isDatabaseOfThisStart(): boolean {
+  return madeFile;
+}
+
+/** The open store. The first call opens it and brings an older file up to date. */
+export function getDatabase(): Database.Database {
+  if (open) return open;
+  if (state === 'moving') throw new Error('数据文件正在移动，请稍后再试');
+  if (state === 'ended') throw new Error('The store is closed because the application is ending');
+  const path = getDatabasePath();
+  if (!existsSync(path)) {
+    isFirstLaunch(); // it looks for this file, so it must be answered before
+    noteFreshDatabase();
+    madeFile = true;
+  }
+  open = new Database(path); // in its place before the steps and seeders run, since they ask for it too
+  try {
+    open.pragma('journal_mode = WAL');
+    open.pragma('synchronous = FULL'); // a power cut must not take what was answered as saved
+    open.pragma('foreign_keys = ON');
+    open.exec(readFileSync(join(applicationRoot(), 'resources', 'schema.sql'), 'utf8'));
+    runMigrations(open);
+    runSeeders();
+    return open;
+  } catch (error) {
+    closeDatabase(); // the next call tries everything again
+    throw error;
+  }
+}
+
+/** Closes the store; the next `getDatabase` opens it again. */
+export function closeDatabase(): void {
+  const closing = open;
+  open = undefined;
+  closing?.close();
+}
+
+/** Closes the store at quit: whoever comes late gets an error instead of a file that opens again. */
+export function closeDatabaseForGood(): void {
+  state = 'ended';
+  closeDatabase();
+}
+
+/** Keeps the store closed while its file is copied or replaced. */
+export async function whileDatabaseIsClosed<T>(work: () => Promise<T>): Promise<T> {
+  state = 'moving';
+  try {
+    closeDatabase();
+    return await work();
+  } finally {
+    if (state === 'moving') state = 'available';
+  }
+}
+
+/** Writes the state of the open store into a new file, while everybody works on. */
+export async function snapshotDatabase(target: string): Promise<void> {
+  await getDatabase().backup(target);
+}

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { passGate, registerBackgroundWork, whileOthersWait } from './gate.js';
+
+test('while files are moved, requests wait, background work rests and a second move waits its turn', async () => {
+  const events: string[] = [];
+  registerBackgroundWork({ pause: async () => events.push('pause'), resume: () => events.push('resume') });
+  let finishMoving = () => {};
+  const filesMoved = new Promise<void>((resolve) => {
+    finishMoving = resolve;
+  });
+
+  const first = whileOthersWait(async () => {
+    events.push('first begins');
+    await filesMoved;
+    events.push('first ends');
+    throw new Error('disk full');
+  });
+  const request = passGate().then(() => events.push('request'));
+  const second = whileOthersWait(async () => events.push('second'));
+  finishMoving();
+
+  await expect(first).rejects.toThrow('disk full');
+  await Promise.all([request, second]);
+  expect(events.filter((event) => event !== 'request')).toEqual([
+    'pause',
+    'first begins',
+    'first ends',
+    'resume',
+    'pause',
+    'second',
+    'resume',
+  ]);
+  expect(events.indexOf('request')).toBeGreaterThan(events.indexOf('first ends'));
+});

@@ -1,0 +1,45 @@
+// One gate for whatever moves the user's files: requests of the pages wait before it, background work rests behind it.
+
+interface BackgroundWork {
+  /** Stops the work; a promise is waited for. */
+  pause(): unknown;
+  /** Starts it again, where it goes on by itself. */
+  resume?(): void;
+}
+
+const registered: BackgroundWork[] = [];
+let moving: Promise<unknown> | undefined;
+
+/** Registers work that writes records or files on its own. Works are paused in the order of their registration. */
+export function registerBackgroundWork(work: BackgroundWork): void {
+  registered.push(work);
+}
+
+/** Called before files are moved, and by the quit steps before the store closes. */
+export async function pauseBackgroundWork(): Promise<void> {
+  for (const work of registered) {
+    try {
+      await work.pause();
+    } catch (error) {
+      console.error('Pausing background work failed:', error); // the others must rest all the same
+    }
+  }
+}
+
+/** Every request of a page waits here while files are moved. */
+export async function passGate(): Promise<void> {
+  while (moving) await moving;
+}
+
+/** Runs `move` while requests wait and background work rests. */
+export async function whileOthersWait<T>(move: () => Promise<T>): Promise<T> {
+  while (moving) await moving; // no call between this test and the next line, so that only one gets through
+  const moved = pauseBackgroundWork().then(move);
+  moving = moved.catch(() => {});
+  try {
+    return await moved;
+  } finally {
+    moving = undefined;
+    for (const work of registered) work.resume?.();
+  }
+}
