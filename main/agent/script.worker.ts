@@ -1,0 +1,39 @@
+// Runs one script in a process of its own, which its parent ends after the answer or at the time limit.
+import { writeFileSync } from 'node:fs';
+import { createFileOps, createShellOps } from './scriptFacades.js';
+import type { ScriptEnd, ScriptOrder } from './scriptRunner.js';
+
+function answer(end: ScriptEnd) {
+  process.send?.(end);
+}
+
+function fail(error: unknown) {
+  answer({ error: error instanceof Error ? error.message : String(error) });
+}
+
+function succeed(result: unknown) {
+  try {
+    answer({ result });
+  } catch {
+    answer({ result: JSON.parse(JSON.stringify(result) ?? 'null') }); // it holds functions or the like
+  }
+}
+
+async function run({ implementation, args, root, limitMs }: ScriptOrder) {
+  const AsyncFunction = (async () => {}).constructor as FunctionConstructor;
+  const body = new AsyncFunction('args', 'fetch', 'AbortSignal', 'crypto', 'fs', 'shell', implementation);
+  return body(args, fetch, AbortSignal, crypto, createFileOps(root), createShellOps(root, limitMs));
+}
+
+process.on('uncaughtException', fail);
+process.on('unhandledRejection', () => {}); // what the script does not wait for does not fail it
+if (process.platform === 'linux') {
+  try {
+    writeFileSync('/proc/self/oom_score_adj', '1000'); // a script that eats all memory is the first to go
+  } catch {
+    // Not every system lets a process say so.
+  }
+}
+process.once('message', (order: ScriptOrder) => {
+  run(order).then(succeed).catch(fail);
+});

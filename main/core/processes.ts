@@ -1,0 +1,136 @@
+// Starts programs and ends them together with everything they started.
+import { type ChildProcess, type SpawnOptions, spawnSync } from 'node:child_process';
+import { delimiter, dirname } from 'node:path';
+import spawn from 'cross-spawn';
+
+const isWindows = process.platform === 'win32';
+const running = new Set<ChildProcess>();
+const ending = new Set<ChildProcess>();
+
+process.on('exit', () => {
+  for (const program of [...running, ...ending]) signalGroup(program, 'SIGKILL', spawnSync);
+});
+
+/** Our own environment, with the folder of the running Node.js on the PATH so that `node` and `npx` are found. */
+export function programEnvironment(overlay: Record<string, string> = {}): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = { ...process.env, ...overlay };
+  const pathName = Object.keys(env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
+  env[pathName] = [env[pathName], dirname(process.execPath)].filter(Boolean).join(delimiter);
+  return env;
+}
+
+/** Starts a program in a process group of its own. While it runs, it ends with the back end at the latest. */
+export function startProgram(command: string, args: string[], options: SpawnOptions = {}): ChildProcess {
+  const program = spawn(command, args, {
+    windowsHide: true,
+    env: programEnvironment(),
+    ...options,
+    detached: !isWindows,
+  });
+  running.add(program);
+  program.once('exit', () => running.delete(program));
+  program.once('error', () => program.pid === undefined && running.delete(program));
+  return program;
+}
+
+/** Ends a program and its children at once, also children that have outlived the program itself. */
+export function killProgram(program: ChildProcess): void {
+  signalGroup(program, 'SIGKILL');
+}
+
+const TERMINATION_GRACE_MS = 2000;
+
+/** Asks a program and its children to end, and ends those that have not done so after a while. */
+export function terminateProgram(program: ChildProcess): void {
+  if (ending.has(program)) return;
+  ending.add(program);
+  signalGroup(program, 'SIGTERM');
+  setTimeout(() => {
+    signalGroup(program, 'SIGKILL');
+    ending.delete(program);
+  }, TERMINATION_GRACE_MS).unref();
+}
+
+function signalGroup(program: ChildProcess, signal: NodeJS.Signals, run: typeof spawn | typeof spawnSync = spawn) {
+  if (program.pid === undefined) return;
+  if (isWindows) {
+    run('taskkill', ['/pid', String(program.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' });
+    return;
+  }
+  try {
+    process.kill(-program.pid, signal);
+  } catch {
+    // Nobody is left in the group.
+  }
+}
+
+export interface CommandOptions {
+  cwd?: string;
+  signal?: AbortSignal;
+  timeoutMs: number;
+  /** Applies to each of the two output streams. */
+  maxOutputBytes: number;
+}
+
+export interface CommandEnd {
+  /** Null when the command was ended for its time or its output, or never started. */
+  exitCode: number | null;
+  stdout: string;
+  stderr: string;
+  /** Why there is no exit code. */
+  failure?: string;
+}
+
+/**
+ * Runs a command line in the system's shell, with an empty input, until it has ended and its output is closed.
+ * Rejects only when the signal aborts, and only after the command has ended.
+ */
+export function runCommandLine(command: string, options: CommandOptions): Promise<CommandEnd> {
+  const { cwd, signal, timeoutMs, maxOutputBytes } = options;
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
+    const program = startProgram(command, [], { cwd, shell: true, stdio: ['ignore', 'pipe', 'pipe'] });
+    const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
+    let failure: string | undefined;
+
+    const stop = (reason: string) => {
+      failure ??= reason;
+      killProgram(program);
+      // A process that left the group may still hold the pipes.
+      program.stdout?.destroy();
+      program.stderr?.destroy();
+    };
+    const stopForAbort = () => stop('Aborted');
+    const timer = setTimeout(() => stop(`Command timed out after ${timeoutMs}ms`), timeoutMs);
+    signal?.addEventListener('abort', stopForAbort, { once: true });
+
+    for (const name of ['stdout', 'stderr'] as const) {
+      let room = maxOutputBytes;
+      program[name]?.on('data', (chunk: Buffer) => {
+        output[name].push(chunk.subarray(0, room));
+        room -= chunk.length;
+        if (room < 0) stop(`Command output exceeded ${maxOutputBytes} bytes`);
+      });
+    }
+
+    const finish = (exitCode: number | null) => {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', stopForAbort);
+      if (signal?.aborted) return reject(signal.reason);
+      resolve({
+        exitCode: failure === undefined ? exitCode : null,
+        stdout: Buffer.concat(output.stdout).toString(),
+        stderr: Buffer.concat(output.stderr).toString(),
+        failure,
+      });
+    };
+    program.once('error', (error) => {
+      failure ??= error.message;
+      if (program.pid === undefined) finish(null);
+    });
+    program.once('close', (code, killedBy) => {
+      if (killedBy) failure ??= `Command was ended by ${killedBy}`;
+      finish(code);
+    });
+  });
+}
