@@ -2,10 +2,12 @@
 import { cloudOperations } from './agent/operations.js';
 import { dataDirOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
+import { preloadThumbnails } from './files/thumbnails.js';
 
 export const operations = {
   cloud: { getDeviceId, ...cloudOperations },
   dataDir: dataDirOperations,
   settings: settingsOperations,
+  imageGen: { preloadThumbnails },
 };
 export type Operations = typeof operations;

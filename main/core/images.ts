@@ -1,0 +1,31 @@
+// Reads and writes pictures. Everything that needs pixels in the back end goes through here.
+import { open, readFile } from 'node:fs/promises';
+import type { Sharp } from 'sharp';
+import { decodeBmp, isBmp } from '../../common/bmp.js';
+
+async function loadCodec() {
+  const { default: sharp } = await import('sharp');
+  sharp.cache(false); // it would remember files by their names, and show a picture as it was before it changed
+  return sharp;
+}
+
+/**
+ * Opens a picture, given as a path or as the file's bytes, for further steps of the codec: upright, whatever the
+ * camera noted, and as complete as a browser would show it. An SVG becomes pixels at its own size.
+ */
+export async function openImage(source: string | Uint8Array): Promise<Sharp> {
+  const codec = await loadCodec();
+  const start = typeof source === 'string' ? await readStart(source) : source;
+  if (!isBmp(start)) return codec(source, { failOn: 'none' }).autoOrient();
+  const { width, height, data } = decodeBmp(typeof source === 'string' ? await readFile(source) : source);
+  return codec(data, { raw: { width, height, channels: 4 } });
+}
+
+async function readStart(path: string): Promise<Uint8Array> {
+  const file = await open(path);
+  try {
+    return (await file.read(new Uint8Array(2), 0, 2, 0)).buffer;
+  } finally {
+    await file.close();
+  }
+}
