@@ -1,5 +1,5 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
-import { cloudOperations } from './agent/operations.js';
+import { cloudOperations, modelOperations } from './agent/operations.js';
 import { dataDirOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
 import { preloadThumbnails } from './files/thumbnails.js';
@@ -7,6 +7,7 @@ import { preloadThumbnails } from './files/thumbnails.js';
 export const operations = {
   cloud: { getDeviceId, ...cloudOperations },
   dataDir: dataDirOperations,
+  model: modelOperations,
   settings: settingsOperations,
   imageGen: { preloadThumbnails },
 };

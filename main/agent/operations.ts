@@ -6,6 +6,14 @@ import {
   setPreferredCloudEmbeddingModel,
 } from './cloudAccount.js';
 import { getCloudToken, setCloudToken } from './cloudLogin.js';
+import {
+  createModelProvider,
+  deleteModelProvider,
+  getModelProvider,
+  listModelProviders,
+  updateModelProvider,
+} from './modelProviders.js';
+import { fetchRemoteModels } from './remoteModels.js';
 
 export const cloudOperations = {
   setToken: setCloudToken,
@@ -15,4 +23,13 @@ export const cloudOperations = {
   setEmbeddingModels: setCloudEmbeddingModels,
   setPreferredEmbeddingModel: setPreferredCloudEmbeddingModel,
   getEmbeddingState: getCloudEmbeddingState,
+};
+
+export const modelOperations = {
+  list: listModelProviders,
+  get: getModelProvider,
+  create: createModelProvider,
+  update: updateModelProvider,
+  delete: deleteModelProvider,
+  fetchRemote: (apiBase: string, apiKey: string) => fetchRemoteModels(apiBase, apiKey),
 };

@@ -43,3 +43,10 @@ export async function sendRequest(url: string | URL, options: RequestOptions = {
     clearTimeout(headTimer);
   }
 }
+
+/** The header for a key that somebody typed. The client's own error for a broken one would show the key in clear. */
+export function bearerHeader(key: string): Record<string, string> {
+  const trimmed = key.trim();
+  if (/[^\x21-\x7e]/.test(trimmed)) throw new Error('API 密钥含有无效字符，请重新填写');
+  return trimmed ? { Authorization: `Bearer ${trimmed}` } : {};
+}

@@ -1,0 +1,120 @@
+// Reads what a chat model answers, whole or as a stream of events.
+import type { ToolCall } from '../../common/chat.js';
+import { LLMAnswerError } from './llmErrors.js';
+
+export interface TokenUsage {
+  prompt_tokens?: number;
+  completion_tokens?: number;
+  total_tokens?: number;
+}
+
+export interface ChatCallResult {
+  content: string;
+  /** Absent when the model asks for no tool. */
+  tool_calls?: ToolCall[];
+  finish_reason: string;
+  usage?: TokenUsage;
+}
+
+interface ToolCallFragment {
+  index?: number;
+  id?: string;
+  function?: { name?: string; arguments?: string };
+}
+
+interface AnswerBody<Part> {
+  choices?: (Part & { finish_reason?: string })[];
+  usage?: TokenUsage;
+  error?: unknown;
+}
+
+type WholeAnswer = AnswerBody<{ message?: { content?: string; tool_calls?: ToolCall[] } }>;
+type StreamEvent = AnswerBody<{ delta?: { content?: string; tool_calls?: ToolCallFragment[] } }>;
+
+/** Some services tell a failure under a successful status. */
+function throwIfFailed({ error, choices }: AnswerBody<unknown>): void {
+  if (!error || choices?.length) return;
+  const message = (error as { message?: unknown }).message;
+  if (typeof message === 'string' && message) throw new LLMAnswerError(message);
+  throw new LLMAnswerError(typeof error === 'string' ? error : JSON.stringify(error));
+}
+
+export function readWholeAnswer(body: unknown): ChatCallResult {
+  const answer = (body ?? {}) as WholeAnswer;
+  throwIfFailed(answer);
+  const choice = answer.choices?.[0];
+  return {
+    content: choice?.message?.content || '',
+    tool_calls: choice?.message?.tool_calls?.length ? choice.message.tool_calls : undefined,
+    finish_reason: choice?.finish_reason || 'stop',
+    usage: answer.usage ?? undefined,
+  };
+}
+
+/** Puts a streamed answer together, however its bytes were cut into chunks. */
+export class StreamedAnswer {
+  private readonly decoder = new TextDecoder();
+  private unfinishedLine = '';
+  private content = '';
+  private readonly calls = new Map<number, ToolCall>();
+  private finishReason = 'stop';
+  private usage?: TokenUsage;
+  /** The service has said that this is all. Reading goes on: usage may follow. */
+  isComplete = false;
+
+  constructor(private readonly onContent: (text: string) => void) {}
+
+  /** Whether anything of the answer itself has arrived. */
+  get hasOutput(): boolean {
+    return this.content !== '' || this.calls.size > 0;
+  }
+
+  add(chunk: Uint8Array): void {
+    const lines = (this.unfinishedLine + this.decoder.decode(chunk, { stream: true })).split('\n');
+    this.unfinishedLine = lines.pop() ?? '';
+    for (const line of lines) this.readLine(line);
+  }
+
+  finish(): ChatCallResult {
+    this.readLine(this.unfinishedLine + this.decoder.decode());
+    const calls = [...this.calls].sort(([a], [b]) => a - b).map(([, call]) => call);
+    return {
+      content: this.content,
+      tool_calls: calls.length ? calls : undefined,
+      finish_reason: this.finishReason,
+      usage: this.usage,
+    };
+  }
+
+  private readLine(rawLine: string): void {
+    const line = rawLine.trim();
+    if (!line.startsWith('data: ')) return;
+    const data = line.slice('data: '.length);
+    if (data === '[DONE]') this.isComplete = true;
+    let event: StreamEvent;
+    try {
+      event = JSON.parse(data);
+    } catch {
+      return;
+    }
+    if (typeof event !== 'object' || event === null) return;
+    throwIfFailed(event);
+    if (event.usage) this.usage = event.usage;
+    const choice = event.choices?.[0];
+    if (choice?.finish_reason) this.finishReason = choice.finish_reason;
+    for (const fragment of choice?.delta?.tool_calls ?? []) this.mergeCall(fragment);
+    const text = choice?.delta?.content;
+    if (!text) return;
+    this.content += text;
+    this.onContent(text);
+  }
+
+  private mergeCall(fragment: ToolCallFragment): void {
+    const index = fragment.index ?? 0;
+    const call = this.calls.get(index) ?? { id: '', type: 'function', function: { name: '', arguments: '' } };
+    this.calls.set(index, call);
+    if (fragment.id) call.id = fragment.id;
+    call.function.name += fragment.function?.name ?? '';
+    call.function.arguments += fragment.function?.arguments ?? '';
+  }
+}
