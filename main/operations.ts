@@ -3,8 +3,20 @@ import { cloudOperations, modelOperations } from './agent/operations.js';
 import { dataDirOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
 import { preloadThumbnails } from './files/thumbnails.js';
+import {
+  botOperations,
+  conversationOperations,
+  personaOperations,
+  promptPresetOperations,
+  usageOperations,
+} from './records/operations.js';
 
 export const operations = {
+  persona: personaOperations,
+  bot: botOperations,
+  chat: conversationOperations,
+  usage: usageOperations,
+  promptPreset: promptPresetOperations,
   cloud: { getDeviceId, ...cloudOperations },
   dataDir: dataDirOperations,
   model: modelOperations,

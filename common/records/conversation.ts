@@ -1,0 +1,37 @@
+import type { ChatAttachment, ToolCall } from '../chat.js';
+
+export interface Conversation {
+  id: string;
+  bot_id: string;
+  title: string;
+  /** Chosen for this conversation; empty for none. */
+  active_model_provider_id: string;
+  active_model_id: string;
+  created_at: string;
+  /** Of the last activity: creation, a new title, a new message. */
+  updated_at: string;
+  active_image_provider_id: string;
+  active_image_model_id: string;
+  /** 1 once the user has set the title, which then stays. */
+  title_by_user: number;
+}
+
+export interface ModelChoice {
+  provider_id?: string;
+  model_id?: string;
+}
+
+export interface Message {
+  id: string;
+  conversation_id: string;
+  role: 'user' | 'assistant' | 'tool';
+  content: string;
+  attachments: ChatAttachment[];
+  tool_calls: ToolCall[];
+  /** In a tool's answer, the id of the call. */
+  tool_call_id: string;
+  created_at: string;
+}
+
+export type MessageInput = Pick<Message, 'conversation_id' | 'role' | 'content'> &
+  Partial<Pick<Message, 'attachments' | 'tool_calls' | 'tool_call_id'>>;

@@ -1,0 +1,70 @@
+import { createBot, deleteBot, getBot, listBots, updateBot } from './bots.js';
+import {
+  createConversation,
+  deleteConversation,
+  getConversation,
+  listConversations,
+  updateConversationImageModel,
+  updateConversationModel,
+  updateConversationTitle,
+} from './conversations.js';
+import { getMessages } from './messages.js';
+import { createPersona, deletePersona, getPersona, listPersonas, updatePersona } from './personas.js';
+import {
+  createCategory,
+  createPreset,
+  deleteCategory,
+  deletePreset,
+  listCategories,
+  listPresets,
+  listPresetsByCategory,
+  updateCategory,
+  updatePreset,
+} from './promptPresets.js';
+import { clearUsageStats, getAllUsageStats, getProviderUsageStats } from './usage.js';
+
+export const personaOperations = {
+  list: listPersonas,
+  get: getPersona,
+  create: createPersona,
+  update: updatePersona,
+  delete: deletePersona,
+};
+
+export const botOperations = {
+  list: listBots,
+  get: getBot,
+  create: createBot,
+  update: updateBot,
+  delete: deleteBot,
+};
+
+/** The part of `chat` that needs no model. */
+export const conversationOperations = {
+  listConversations,
+  getConversation,
+  createConversation,
+  updateTitle: updateConversationTitle,
+  updateConversationModel,
+  updateConversationImageModel,
+  deleteConversation,
+  getMessages,
+};
+
+export const usageOperations = {
+  getAll: getAllUsageStats,
+  getProvider: getProviderUsageStats,
+  clear: clearUsageStats,
+};
+
+export const promptPresetOperations = {
+  listCategories,
+  createCategory,
+  updateCategory,
+  deleteCategory,
+  listPresets,
+  listByCategory: listPresetsByCategory,
+  createPreset,
+  updatePreset,
+  deletePreset,
+};
