@@ -82,6 +82,7 @@ export async function buildBridgeScript(bundle) {
     outfile: join(root, 'build/pages/bridge.js'),
     bundle: true,
     format: 'iife',
+    globalName: 'trelliskBridge',
     target: 'es2022',
     minify: true,
     logLevel: 'warning',

@@ -1,2 +1,25 @@
 // Runs first in every page and publishes its globals.
-export {};
+import type { PageBoot } from '../../common/boot.js';
+import { createApi } from './api.js';
+import { connect } from './connection.js';
+import { createPageDesktop } from './desktop.js';
+import { behaveLikeApplication } from './window.js';
+
+export function publish(boot: PageBoot) {
+  const connection = connect(
+    {
+      prompt: (text, proposed) => prompt(text, proposed),
+      async writeClipboardImage(png) {
+        const image = new Blob([png as Uint8Array<ArrayBuffer>], { type: 'image/png' });
+        await navigator.clipboard.write([new ClipboardItem({ 'image/png': image })]);
+      },
+    },
+    () => console.warn('The connection to the back end was lost'),
+  );
+  Object.assign(globalThis, {
+    desktop: createPageDesktop(connection, boot),
+    api: createApi(connection),
+    runtimeConfig: boot.runtimeConfig,
+  });
+  if (boot.kind === 'window') behaveLikeApplication(connection);
+}

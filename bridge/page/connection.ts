@@ -1,0 +1,132 @@
+// The page's end of the channel.
+import { createReceiver, createSender, Kind, type Message } from '../../common/channel.js';
+import type { PageServices } from '../../common/operations.js';
+
+type Listener = (payload: unknown) => void;
+
+/** How much may wait in the socket before the next piece of a large message is added. */
+const WAITING_LIMIT = 4 * 1024 * 1024;
+const RECONNECT_PAUSE_MS = 500;
+
+export interface Connection {
+  call(channel: string, args: unknown[]): Promise<unknown>;
+  sendOneWay(channel: string, args: unknown[]): void;
+  /** Adds a listener and answers a function that removes exactly this one. */
+  listen(event: string, listener: Listener): () => void;
+  removeListeners(event: string): void;
+}
+
+/** One name for the life of the window or tab, whatever its page loads. */
+function windowId(): string {
+  const key = 'trellisk:window';
+  const known = sessionStorage.getItem(key) ?? crypto.randomUUID();
+  sessionStorage.setItem(key, known);
+  return known;
+}
+
+export function connect(services: PageServices, lost: () => void): Connection {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<{ run: Listener }>>();
+  const address = `ws://${location.host}/bridge?window=${windowId()}&load=${crypto.randomUUID()}`;
+  let calls = 0;
+  let socket: WebSocket;
+  let opened: Promise<void>;
+  let isOpen = false;
+  let send: (message: Message) => Promise<void> | undefined;
+
+  function open() {
+    socket = new WebSocket(address);
+    socket.binaryType = 'arraybuffer';
+    const receiveBytes = createReceiver(receive);
+    socket.onmessage = ({ data }) => receiveBytes(new Uint8Array(data as ArrayBuffer));
+    opened = new Promise((resolve) => {
+      socket.onopen = () => {
+        isOpen = true;
+        resolve();
+      };
+    });
+    socket.onclose = () => {
+      const wasOpen = isOpen;
+      isOpen = false;
+      for (const { reject } of waiting.values()) reject(new Error('与后台的连接已断开'));
+      waiting.clear();
+      if (wasOpen) lost();
+      setTimeout(open, RECONNECT_PAUSE_MS);
+    };
+    const current = socket;
+    send = createSender({
+      send: (bytes) => current.send(bytes as Uint8Array<ArrayBuffer>),
+      async drained() {
+        do await new Promise((done) => setTimeout(done));
+        while (current.bufferedAmount > WAITING_LIMIT && current.readyState === current.OPEN);
+      },
+    });
+  }
+
+  async function answer(call: number, service: keyof PageServices, args: unknown[]) {
+    try {
+      const run = services[service] as (...all: unknown[]) => unknown;
+      await send([Kind.answer, call, true, await run(...args)]);
+    } catch (error) {
+      await send([Kind.answer, call, false, error instanceof Error ? error.message : String(error)]);
+    }
+  }
+
+  function receive([kind, ...rest]: Message) {
+    if (kind === Kind.reply) {
+      const [call, succeeded, result] = rest as [number, boolean, unknown];
+      const call_ = waiting.get(call);
+      waiting.delete(call);
+      if (succeeded) call_?.resolve(result);
+      else call_?.reject(new Error(String(result)));
+    } else if (kind === Kind.push) {
+      const [event, payload] = rest as [string, unknown];
+      for (const { run } of [...(listeners.get(event) ?? [])]) {
+        try {
+          run(payload);
+        } catch (error) {
+          reportError(error); // one listener's fault must not silence the others
+        }
+      }
+    } else if (kind === Kind.ask) {
+      const [call, service, args] = rest as [number, keyof PageServices, unknown[]];
+      void answer(call, service, args);
+    }
+  }
+
+  open();
+
+  return {
+    call(channel, args) {
+      return new Promise((resolve, reject) => {
+        const call = ++calls;
+        const failed = (error: Error) => {
+          waiting.delete(call);
+          reject(error);
+        };
+        const start = () => {
+          waiting.set(call, { resolve, reject });
+          try {
+            send([Kind.call, call, channel, args])?.catch(failed);
+          } catch (error) {
+            failed(error as Error);
+          }
+        };
+        if (isOpen) start();
+        else opened.then(start);
+      });
+    },
+    sendOneWay(channel, args) {
+      const start = () => void send([Kind.oneWay, channel, args]);
+      if (isOpen) start();
+      else opened.then(start);
+    },
+    listen(event, run) {
+      const entry = { run };
+      const all = listeners.get(event) ?? new Set();
+      listeners.set(event, all.add(entry));
+      return () => all.delete(entry);
+    },
+    removeListeners: (event) => listeners.get(event)?.clear(),
+  };
+}
