@@ -1,0 +1,135 @@
+// Finds the Chromium-family browsers of this machine and starts one that can be steered.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { connectDevTools, type DevTools } from './devtools.js';
+
+const ON_PATH = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+  'brave-browser',
+];
+const ON_MACOS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser'];
+const ON_WINDOWS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'Chromium\\Application\\chrome.exe',
+  'BraveSoftware\\Brave-Browser\\Application\\brave.exe',
+];
+
+const READY_WITHIN_MS = 20_000;
+
+export interface RunningBrowser {
+  program: string;
+  process: ChildProcess;
+  devTools: DevTools;
+}
+
+export class BrowserUnavailableError extends Error {}
+
+export function findBrowsers(): string[] {
+  if (process.platform === 'darwin') {
+    return ON_MACOS.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`).filter(existsSync);
+  }
+  if (process.platform === 'win32') {
+    const folders = [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA];
+    return folders.flatMap((folder) => ON_WINDOWS.map((path) => join(folder ?? '', path))).filter(existsSync);
+  }
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return ON_PATH.flatMap((name) => {
+    const found = folders.map((folder) => join(folder, name)).find(isProgram);
+    return found ? [found] : [];
+  });
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** What every process of our browser needs, the one that only hands a window over included. */
+export function commonArguments(profile: string): string[] {
+  return [`--user-data-dir=${profile}`, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
+}
+
+/** Without the language in the environment the browser's own message boxes speak English. */
+export const browserEnvironment = () => ({ ...process.env, LANGUAGE: 'zh_CN' });
+
+/** The browser would offer to save the sign-in's password outside the protected storage. */
+function prepareProfile(profile: string) {
+  const preferences = join(profile, 'Default', 'Preferences');
+  if (existsSync(preferences)) return;
+  mkdirSync(join(profile, 'Default'), { recursive: true });
+  const settings = { credentials_enable_service: false, profile: { password_manager_enabled: false } };
+  writeFileSync(preferences, JSON.stringify(settings));
+}
+
+async function start(program: string, profile: string, args: string[]): Promise<RunningBrowser> {
+  const child = spawn(
+    program,
+    [
+      '--remote-debugging-pipe',
+      ...commonArguments(profile),
+      '--no-startup-window',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--disable-quic',
+      '--disable-sync',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-background-timer-throttling',
+      '--disable-backgrounding-occluded-windows',
+      '--disable-renderer-backgrounding',
+      '--hide-crash-restore-bubble',
+      '--disable-features=Translate',
+      '--lang=zh-CN',
+      '--accept-lang=zh-CN,zh,en',
+      ...args,
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: browserEnvironment() },
+  );
+  const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  let timer: NodeJS.Timeout | undefined;
+  try {
+    await new Promise((resolve, reject) => {
+      child.once('error', reject);
+      child.once('exit', (code) => reject(new Error(`ended with code ${code}`)));
+      timer = setTimeout(() => reject(new Error('cannot be steered')), READY_WITHIN_MS);
+      devTools.send('Browser.getVersion').then(resolve, () => {}); // the exit above tells more
+    });
+    return { program, process: child, devTools };
+  } catch (error) {
+    child.kill('SIGKILL');
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Starts the first browser that can be steered, without a window. */
+export async function startBrowser(profile: string, args: string[]): Promise<RunningBrowser> {
+  const tried: string[] = [];
+  for (const program of findBrowsers()) {
+    try {
+      prepareProfile(profile);
+      return await start(program, profile, args);
+    } catch (error) {
+      tried.push(`${program}（${error instanceof Error ? error.message : error}）`);
+    }
+  }
+  const advice = process.platform === 'linux' ? '，例如 sudo apt-get install chromium' : '';
+  throw new BrowserUnavailableError(
+    tried.length
+      ? `无法打开应用窗口。已尝试：${tried.join('、')}。请安装 Chromium、Chrome 或 Edge${advice}。`
+      : `没有找到可用的浏览器。请安装 Chromium、Chrome 或 Edge${advice}。`,
+  );
+}

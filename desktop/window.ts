@@ -1,0 +1,302 @@
+// The application's one window: a browser in app mode, steered over its DevTools.
+import { spawn } from 'node:child_process';
+import {
+  browserEnvironment,
+  commonArguments,
+  type RunningBrowser,
+  startBrowser,
+} from './browsers.js';
+import type { Session } from './devtools.js';
+
+const SIZE = { width: 1280, height: 800 };
+const MINIMUM = { width: 960, height: 600 };
+const OPENS_WITHIN_MS = 30_000;
+
+export interface WindowOptions {
+  profile: string;
+  isHeadless: boolean;
+  /** Also opens a debugging port on loopback, for tests. */
+  hasDebuggingPort: boolean;
+  /** The server under the host name that only this browser knows. */
+  server: { host: string; port: number; cookie: { name: string; value: string } };
+  /** The host whose answers pages may read although they come from another origin. */
+  cloudHost: string;
+  /** Read at every close. */
+  closeBehavior(): 'minimize' | 'close-window';
+  openExternal(address: string): void;
+  /** The server's address of a stored file, for a `local-file:` address that an element uses as it is. */
+  serverAddressOf(localFile: string): string;
+  closed(): void;
+}
+
+export interface ApplicationWindow {
+  /** Starts the browser; the window itself comes with `show`. */
+  prepare(): Promise<void>;
+  /** Opens the window, or restores and focuses the one that is open. */
+  show(): Promise<void>;
+  minimize(): Promise<void>;
+  toggleMaximize(): Promise<void>;
+  /** Closes as the close button does. */
+  close(): Promise<void>;
+  keepMinimumSize(): Promise<void>;
+  /** The absolute path of a file that the page holds under `key`, "" when it has none. */
+  pathOf(heldFiles: string, key: string): Promise<string>;
+  /** Ends the browser with its window, whatever the close behaviour. */
+  quit(): Promise<void>;
+}
+
+interface Page extends Session {
+  targetId: string;
+  windowId: number;
+}
+
+interface PausedRequest {
+  requestId: string;
+  request: { url: string; method: string };
+  responseStatusCode?: number;
+  responseErrorReason?: string;
+  responseHeaders?: { name: string; value: string }[];
+}
+
+export function createApplicationWindow(options: WindowOptions): ApplicationWindow {
+  const origin = `http://${options.server.host}`;
+  let browser: Promise<RunningBrowser> | undefined;
+  let page: Page | undefined;
+  let opening: { resolve(): void; reject(error: Error): void } | undefined;
+  let showing: Promise<void> | undefined;
+  let isQuitting = false;
+
+  function lost() {
+    const wasOpen = Boolean(page);
+    page = undefined;
+    opening?.reject(new Error('The browser ended while its window was opening'));
+    if (wasOpen) options.closed();
+  }
+
+  async function launch(): Promise<RunningBrowser> {
+    const { host, port } = options.server;
+    const running = await startBrowser(options.profile, [
+      `--window-size=${SIZE.width},${SIZE.height}`,
+      `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
+      '--class=Trellisk',
+      ...(options.isHeadless ? ['--headless'] : []),
+      ...(options.hasDebuggingPort ? ['--remote-debugging-port=0'] : []),
+    ]);
+    const { devTools } = running;
+    running.process.once('exit', () => {
+      browser = undefined;
+      lost();
+    });
+    devTools.on('Fetch.requestPaused', (paused: PausedRequest) => answerPaused(devTools, paused).catch(() => {}));
+    devTools.on('Target.attachedToTarget', (target) => attached(running, target).catch(() => {}));
+    devTools.on('Target.targetDestroyed', ({ targetId }) => {
+      if (targetId === page?.targetId) lost();
+    });
+    await Promise.all([
+      devTools.send('Target.setDiscoverTargets', { discover: true }),
+      devTools.send('Fetch.enable', {
+        patterns: [
+          { urlPattern: 'local-file:*' },
+          ...(options.cloudHost ? [{ urlPattern: `*://${options.cloudHost}/*`, requestStage: 'Response' }] : []),
+        ],
+      }),
+      devTools.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
+      devTools.send('Browser.grantPermissions', {
+        origin,
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'],
+      }),
+    ]);
+    return running;
+  }
+
+  function running(): Promise<RunningBrowser> {
+    browser ??= launch().catch((error) => {
+      browser = undefined;
+      throw error;
+    });
+    return browser;
+  }
+
+  /** Stored files lead to our server; answers of the cloud get headers that let pages read them. */
+  async function answerPaused(devTools: Session, { requestId, request, ...answer }: PausedRequest) {
+    if (request.url.startsWith('local-file:')) {
+      const location = origin + options.serverAddressOf(request.url);
+      return devTools.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 307,
+        responseHeaders: [{ name: 'Location', value: location }],
+      });
+    }
+    if (answer.responseErrorReason) {
+      return devTools.send('Fetch.failRequest', { requestId, errorReason: answer.responseErrorReason });
+    }
+    const responseHeaders = [
+      ...(answer.responseHeaders ?? []).filter(({ name }) => !/^access-control-/i.test(name)),
+      { name: 'Access-Control-Allow-Origin', value: '*' },
+      { name: 'Access-Control-Allow-Methods', value: '*' },
+      {
+        name: 'Access-Control-Allow-Headers',
+        value: '*, Authorization, Content-Type, Range, X-OEM-Project-Key, X-Device-Id',
+      },
+    ];
+    if (request.method === 'OPTIONS') {
+      return devTools.send('Fetch.fulfillRequest', { requestId, responseCode: 204, responseHeaders });
+    }
+    return devTools.send('Fetch.continueResponse', {
+      requestId,
+      responseCode: answer.responseStatusCode,
+      responseHeaders,
+    });
+  }
+
+  interface Attached {
+    sessionId: string;
+    targetInfo: { targetId: string; openerId?: string };
+  }
+
+  async function attached({ devTools }: RunningBrowser, { sessionId, targetInfo }: Attached) {
+    const session = devTools.session(sessionId);
+    if (page || !opening || targetInfo.openerId) return refuseWindow(devTools, session, targetInfo);
+    const { targetId } = targetInfo;
+    const opened = { ...session, targetId, windowId: 0 };
+    page = opened;
+    session.on('Fetch.requestPaused', (paused: PausedRequest) => keepOnPage(session, paused).catch(() => {}));
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload') decideClose(opened).catch(() => {});
+    });
+    // The browser asks a page before closing it only once the user has touched it.
+    const touch = () => session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+    session.on('Page.loadEventFired', touch);
+    const [{ windowId }] = await Promise.all([
+      devTools.send('Browser.getWindowForTarget', { targetId }),
+      session.send('Page.enable'),
+      session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+      session.send('Emulation.setLocaleOverride', { locale: 'zh-CN' }),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+    opened.windowId = windowId;
+    opening?.resolve();
+  }
+
+  /** There is never a second window; where it would have led opens in the system's browser. */
+  function refuseWindow(devTools: Session, session: Session, { targetId, openerId }: Attached['targetInfo']) {
+    const close = () => devTools.send('Target.closeTarget', { targetId }).catch(() => {});
+    if (!openerId) return close();
+    session.on('Fetch.requestPaused', ({ request }: PausedRequest) => {
+      if (/^https?:/.test(request.url) && !request.url.startsWith(`${origin}/`)) options.openExternal(request.url);
+      close();
+    });
+    session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {});
+    session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    setTimeout(close, 3000).unref();
+  }
+
+  async function keepOnPage(session: Session, { requestId, request }: PausedRequest) {
+    if (request.url.startsWith(`${origin}/`) || request.url.startsWith('blob:')) {
+      return session.send('Fetch.continueRequest', { requestId });
+    }
+    if (/^https?:/.test(request.url)) options.openExternal(request.url);
+    // An empty answer leaves the page as it is; a failed request would show an error page under the foreign name.
+    return session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+  }
+
+  async function decideClose(closing: Page) {
+    const staysOpen = !isQuitting && options.closeBehavior() === 'minimize';
+    await closing.send('Page.handleJavaScriptDialog', { accept: !staysOpen });
+    if (staysOpen) await setBounds({ windowState: 'minimized' });
+  }
+
+  async function bounds(): Promise<{ windowState: string; width: number; height: number } | undefined> {
+    if (!page) return;
+    const { devTools } = await running();
+    return (await devTools.send('Browser.getWindowBounds', { windowId: page.windowId })).bounds;
+  }
+
+  async function setBounds(wanted: Record<string, unknown>) {
+    if (!page) return;
+    const { devTools } = await running();
+    await devTools.send('Browser.setWindowBounds', { windowId: page.windowId, bounds: wanted });
+  }
+
+  async function open() {
+    const { devTools, program } = await running();
+    // Every time: the browser forgets such a cookie when its last window closes.
+    const { name, value } = options.server.cookie;
+    await devTools.send('Storage.setCookies', {
+      cookies: [{ name, value, url: origin, httpOnly: true, sameSite: 'Strict' }],
+    });
+    const opened = new Promise<void>((resolve, reject) => {
+      opening = { resolve, reject };
+    });
+    const timer = setTimeout(() => opening?.reject(new Error('The window did not open in time')), OPENS_WITHIN_MS);
+    if (options.isHeadless) {
+      devTools.send('Target.createTarget', { url: `${origin}/`, ...SIZE }).catch((error) => opening?.reject(error));
+    } else {
+      // A second process of the same profile hands the window over to the first and ends.
+      const args = [...commonArguments(options.profile), `--app=${origin}/`, '--test-type'];
+      spawn(program, args, { stdio: 'ignore', env: browserEnvironment() }).on('error', (error) => opening?.reject(error));
+    }
+    await opened.finally(() => {
+      clearTimeout(timer);
+      opening = undefined;
+    });
+  }
+
+  async function focus() {
+    if ((await bounds())?.windowState === 'minimized') await setBounds({ windowState: 'normal' });
+    await page?.send('Page.bringToFront');
+  }
+
+  return {
+    async prepare() {
+      await running();
+    },
+    async show() {
+      if (page && !showing) return focus();
+      showing ??= open().finally(() => {
+        showing = undefined;
+      });
+      await showing;
+    },
+    minimize: () => setBounds({ windowState: 'minimized' }),
+    async toggleMaximize() {
+      const isMaximized = (await bounds())?.windowState === 'maximized';
+      await setBounds({ windowState: isMaximized ? 'normal' : 'maximized' });
+    },
+    async close() {
+      await page?.send('Page.close');
+    },
+    async keepMinimumSize() {
+      const now = await bounds();
+      if (now?.windowState !== 'normal' || (now.width >= MINIMUM.width && now.height >= MINIMUM.height)) return;
+      await setBounds({
+        width: Math.max(now.width, MINIMUM.width),
+        height: Math.max(now.height, MINIMUM.height),
+      });
+    },
+    async pathOf(heldFiles, key) {
+      if (!page) return '';
+      const expression = `globalThis[Symbol.for(${JSON.stringify(heldFiles)})](${JSON.stringify(key)})`;
+      const { result } = await page.send('Runtime.evaluate', { expression });
+      if (!result.objectId) return '';
+      const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId });
+      await page.send('Runtime.releaseObject', { objectId: result.objectId });
+      return path;
+    },
+    async quit() {
+      isQuitting = true;
+      const current = await browser?.catch(() => undefined);
+      if (!current) return;
+      const ended = new Promise((resolve) => current.process.once('exit', resolve));
+      current.devTools.send('Browser.close').catch(() => {});
+      const timer = setTimeout(() => current.process.kill('SIGKILL'), 3000);
+      await ended;
+      clearTimeout(timer);
+    },
+  };
+}
