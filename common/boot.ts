@@ -3,6 +3,14 @@ import type { RuntimeConfig } from './runtimeConfig.js';
 /** What the server writes into the page's first script. */
 export interface PageBoot {
   kind: 'window' | 'tab';
+  /** Differs for every process of the back end. */
+  instance: string;
   platform: string;
   runtimeConfig: RuntimeConfig;
 }
+
+/** Under this name the page hands chosen files to the desktop layer, which finds out their paths. */
+export const HELD_FILES = 'trellisk.heldFiles';
+
+/** The code with which the server closes the connection of a page that another process had loaded. */
+export const OTHER_INSTANCE = 4001;

@@ -4,7 +4,10 @@ import { createReceiver, createSender, MESSAGE_LIMIT, type Message } from './cha
 function connect() {
   const received: Message[] = [];
   const receive = createReceiver((message) => received.push(message));
-  const send = createSender({ send: (bytes) => receive(bytes), drained: () => new Promise((done) => setImmediate(done)) });
+  const send = createSender({
+    send: (bytes) => receive(bytes),
+    drained: () => new Promise((done) => setImmediate(done)),
+  });
   return { send, received };
 }
 

@@ -1,11 +1,6 @@
 // The application's one window: a browser in app mode, steered over its DevTools.
 import { spawn } from 'node:child_process';
-import {
-  browserEnvironment,
-  commonArguments,
-  type RunningBrowser,
-  startBrowser,
-} from './browsers.js';
+import { browserEnvironment, commonArguments, type RunningBrowser, startBrowser } from './browsers.js';
 import type { Session } from './devtools.js';
 
 const SIZE = { width: 1280, height: 800 };
@@ -239,7 +234,9 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     } else {
       // A second process of the same profile hands the window over to the first and ends.
       const args = [...commonArguments(options.profile), `--app=${origin}/`, '--test-type'];
-      spawn(program, args, { stdio: 'ignore', env: browserEnvironment() }).on('error', (error) => opening?.reject(error));
+      spawn(program, args, { stdio: 'ignore', env: browserEnvironment() }).on('error', (error) =>
+        opening?.reject(error),
+      );
     }
     await opened.finally(() => {
       clearTimeout(timer);

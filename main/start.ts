@@ -1,4 +1,175 @@
 // The entry point of the back end: the order of start and quit.
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { WINDOW_HOST } from '../bridge/back/access.js';
+import { createPageFiles, sendBridgeScript } from '../bridge/back/pages.js';
+import { type Server, startServer } from '../bridge/back/server.js';
+import { sendStartFailure } from '../bridge/back/startFailure.js';
+import { HELD_FILES } from '../common/boot.js';
+import { withWindow } from '../common/operations.js';
+import { askRunning, type Command, type InstanceLock, takeLock } from '../desktop/lock.js';
+import { type Resumed, startAgain, takeResumed } from '../desktop/relaunch.js';
+import { type ApplicationWindow, createApplicationWindow } from '../desktop/window.js';
 import { applicationRoot } from './core/application.js';
+import { getWindowCloseBehavior } from './core/closeBehavior.js';
+import { getDataDir, isFirstLaunch } from './core/dataDir.js';
+import { provideDesktop } from './core/desktop.js';
+import { isPackaged, readEnvironment } from './core/environment.js';
+import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig.js';
+import { getDesktopDir } from './core/userData.js';
+import { registerWindow } from './core/windows.js';
+import { operations } from './operations.js';
 
-console.log(`Trellisk, ${applicationRoot()}`);
+/** How long a relaunched process waits for the one before it. */
+const PREDECESSOR_ENDS_WITHIN_MS = 15_000;
+
+const isHeadless = readEnvironment('TRELLISK_HEADLESS') === '1';
+const hasWindow =
+  isHeadless || process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+let lock: InstanceLock;
+let server: Server;
+let window: ApplicationWindow | undefined;
+let startFailure: string | undefined;
+let isQuitting = false;
+
+/** What must stand before a page may ask; it can be tried again after a failure. */
+async function startServices() {
+  isFirstLaunch(); // the answer describes the state before this start makes anything
+  getDataDir();
+}
+
+/** What has to end in order, before this process may go. */
+async function stopServices() {}
+
+async function tryToStartServices() {
+  try {
+    await startServices();
+    startFailure = undefined;
+  } catch (error) {
+    startFailure = error instanceof Error ? error.message : String(error);
+    console.error(startFailure);
+  }
+}
+
+async function quit(relaunch?: Resumed) {
+  if (isQuitting) return;
+  isQuitting = true;
+  await stopServices().catch((error) => console.error('Stopping the services failed:', error));
+  await window?.quit();
+  server?.close();
+  lock.release();
+  if (relaunch) startAgain(relaunch);
+  process.exit(0);
+}
+
+/** What only the page's first script asks. */
+const desktopOperations = {
+  openOutside: (address: string) => console.log('opens', address),
+  resized: withWindow(({ kind }) => (kind === 'window' ? window?.keepMinimumSize() : undefined)),
+  pathOf: withWindow(({ kind }, key: string) => (kind === 'window' ? window?.pathOf(HELD_FILES, key) : '')),
+};
+
+function announceTab() {
+  const address = server.access.newTabAddress();
+  return `在本机的浏览器中打开：${address}`;
+}
+
+async function answerOtherStart(command: Command): Promise<string> {
+  if (command === 'quit') {
+    setImmediate(quit);
+    return '正在退出。';
+  }
+  if (!window) return announceTab();
+  await window.show();
+  return '应用已在运行，已切换到它的窗口。';
+}
+
+/** The port of the last run: a browser tab keeps its origin, and what pages stored there, as long as it is free. */
+function preferredPort(folder: string): number {
+  const file = join(folder, 'port');
+  return existsSync(file) ? Number(readFileSync(file, 'utf8')) || 0 : 0;
+}
+
+async function start() {
+  const folder = getDesktopDir();
+  const resumed = takeResumed();
+  if (process.argv.includes('--quit')) {
+    console.log((await askRunning(folder, 'quit')) ?? '应用没有在运行。');
+    return;
+  }
+  const taken = await takeLock(folder, resumed ? PREDECESSOR_ENDS_WITHIN_MS : 0);
+  if (!taken) {
+    console.log((await askRunning(folder, 'show')) ?? '应用刚刚退出，请再启动一次。');
+    return;
+  }
+  lock = taken;
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit());
+
+  const pages = join(applicationRoot(), 'build', 'pages');
+  const instance = crypto.randomUUID();
+  const sendPage = createPageFiles(pages);
+  server = await startServer({
+    preferredPort: preferredPort(folder),
+    tabSecret: resumed?.tabSecret,
+    instance,
+    operations: () => ({ ...operations, desktop: desktopOperations }),
+    enter: (_channel, run) => run(),
+    windowOpened: registerWindow,
+    windowClosed: () => {},
+    routes: {
+      '/bridge.js': (_request, response, _url, visitor) =>
+        sendBridgeScript(response, pages, {
+          kind: visitor,
+          instance,
+          platform: process.platform === 'win32' ? 'windows' : process.platform,
+          runtimeConfig: loadRuntimeConfig(),
+        }),
+      '/start/retry': async (_request, response) => {
+        await tryToStartServices();
+        response.writeHead(303, { Location: '/' }).end();
+      },
+      '/start/quit': (_request, response) => {
+        response.end();
+        void quit();
+      },
+      '/': (request, response, url) =>
+        startFailure
+          ? sendStartFailure(response, getRuntimeConfig().appName, startFailure)
+          : sendPage(request, response, url.pathname),
+    },
+  });
+  writeFileSync(join(folder, 'port'), String(server.port));
+
+  if (hasWindow) {
+    const profile = join(folder, 'browser');
+    const hasDebuggingPort = readEnvironment('TRELLISK_DEVTOOLS') === '1';
+    if (hasDebuggingPort) console.log(`browser profile: ${profile}`);
+    window = createApplicationWindow({
+      profile,
+      isHeadless,
+      hasDebuggingPort,
+      server: {
+        host: WINDOW_HOST,
+        port: server.port,
+        cookie: { name: 'trellisk', value: server.access.windowSecret },
+      },
+      cloudHost: URL.canParse(getRuntimeConfig().apiDomain) ? new URL(getRuntimeConfig().apiDomain).host : '',
+      closeBehavior: getWindowCloseBehavior,
+      openExternal: (address) => console.log('opens', address),
+      serverAddressOf: (address) => address,
+      closed: () => {},
+    });
+  }
+  const prepared = window?.prepare(); // the browser starts while the services do
+  await tryToStartServices();
+  await prepared;
+  lock.serve(answerOtherStart);
+  if (window) await window.show();
+  else console.log(announceTab());
+}
+
+start().catch(async (error) => {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+});

@@ -2,7 +2,11 @@ import { expect, test } from 'vitest';
 import { createAccess } from './access.js';
 
 const access = createAccess(4001);
-const own = { host: 'trellisk.localhost', cookie: `a=b; trellisk=${access.windowSecret}`, 'sec-fetch-site': 'same-origin' };
+const own = {
+  host: 'trellisk.localhost',
+  cookie: `a=b; trellisk=${access.windowSecret}`,
+  'sec-fetch-site': 'same-origin',
+};
 const tab = { host: 'localhost:4001', cookie: `trellisk-4001=${access.tabSecret}` };
 
 test.each([

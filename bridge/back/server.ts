@@ -2,6 +2,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 import { WebSocketServer } from 'ws';
+import { OTHER_INSTANCE } from '../../common/boot.js';
 import { MESSAGE_LIMIT } from '../../common/channel.js';
 import type { AskingWindow } from '../../common/operations.js';
 import { type Access, createAccess, type Visitor, WINDOW_HOST } from './access.js';
@@ -19,6 +20,7 @@ export interface ServerOptions extends WindowOptions {
   preferredPort?: number;
   /** Carried over a relaunch, so that an open tab stays signed in here. */
   tabSecret?: string;
+  instance: string;
   /** Sockets that belong to somebody else, such as hot reload in development. */
   isForeignSocket?(request: IncomingMessage): boolean;
 }
@@ -77,6 +79,8 @@ export async function startServer(options: ServerOptions): Promise<Server> {
     const query = new URL(request.url ?? '/', `http://${WINDOW_HOST}`).searchParams;
     const id = `${visitor}:${query.get('window') ?? ''}`;
     sockets.handleUpgrade(request, socket, head, (connection) => {
+      // The page was loaded from a process that has gone; it starts anew with this one.
+      if (query.get('instance') !== options.instance) return connection.close(OTHER_INSTANCE);
       let window = windows.get(id);
       if (!window) {
         const opened = createWindow(id, visitor, options, () => {

@@ -31,7 +31,12 @@ function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-export function createWindow(id: string, kind: Visitor, options: WindowOptions, whenClosed: () => void): ConnectedWindow {
+export function createWindow(
+  id: string,
+  kind: Visitor,
+  options: WindowOptions,
+  whenClosed: () => void,
+): ConnectedWindow {
   let page: Page | undefined;
   let closed = false;
   let gone: NodeJS.Timeout | undefined;
@@ -53,7 +58,9 @@ export function createWindow(id: string, kind: Visitor, options: WindowOptions, 
     const group = Object.hasOwn(table, namespace) ? table[namespace] : undefined;
     const operation = group && Object.hasOwn(group, name) ? (group[name] as (...all: unknown[]) => unknown) : undefined;
     if (!operation) throw new Error(`No handler serves "${channel}"`);
-    return options.enter(channel, () => (isWindowOperation(operation) ? operation(window, ...args) : operation(...args)));
+    return options.enter(channel, () =>
+      isWindowOperation(operation) ? operation(window, ...args) : operation(...args),
+    );
   }
 
   function receive(from: Page, message: Message) {

@@ -1,4 +1,5 @@
 // The page's end of the channel.
+import { OTHER_INSTANCE } from '../../common/boot.js';
 import { createReceiver, createSender, Kind, type Message } from '../../common/channel.js';
 import type { PageServices } from '../../common/operations.js';
 
@@ -24,10 +25,10 @@ function windowId(): string {
   return known;
 }
 
-export function connect(services: PageServices, lost: () => void): Connection {
+export function connect(services: PageServices, instance: string): Connection {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ run: Listener }>>();
-  const address = `ws://${location.host}/bridge?window=${windowId()}&load=${crypto.randomUUID()}`;
+  const address = `ws://${location.host}/bridge?window=${windowId()}&load=${crypto.randomUUID()}&instance=${instance}`;
   let calls = 0;
   let socket: WebSocket;
   let opened: Promise<void>;
@@ -45,12 +46,11 @@ export function connect(services: PageServices, lost: () => void): Connection {
         resolve();
       };
     });
-    socket.onclose = () => {
-      const wasOpen = isOpen;
+    socket.onclose = ({ code }) => {
+      if (code === OTHER_INSTANCE) return location.reload();
       isOpen = false;
       for (const { reject } of waiting.values()) reject(new Error('与后台的连接已断开'));
       waiting.clear();
-      if (wasOpen) lost();
       setTimeout(open, RECONNECT_PAUSE_MS);
     };
     const current = socket;

@@ -1,5 +1,5 @@
 // The desktop layer as the pages see it.
-import type { PageBoot } from '../../common/boot.js';
+import { HELD_FILES, type PageBoot } from '../../common/boot.js';
 import type { Connection } from './connection.js';
 
 export interface PageDesktop {
@@ -14,9 +14,6 @@ export interface PageDesktop {
   /** The absolute path of a chosen or dropped file, "" where there is none. */
   pathOf(file: File): Promise<string>;
 }
-
-/** Files that wait for the desktop layer, which takes them out through the browser's own tools. */
-export const HELD_FILES = 'trellisk.heldFiles';
 
 export function createPageDesktop(connection: Connection, boot: PageBoot): PageDesktop {
   const held = new Map<string, File>();

@@ -14,7 +14,7 @@ export function publish(boot: PageBoot) {
         await navigator.clipboard.write([new ClipboardItem({ 'image/png': image })]);
       },
     },
-    () => console.warn('The connection to the back end was lost'),
+    boot.instance,
   );
   Object.assign(globalThis, {
     desktop: createPageDesktop(connection, boot),

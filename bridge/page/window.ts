@@ -38,7 +38,8 @@ export function behaveLikeApplication(connection: Connection) {
   const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
     if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented || link.hasAttribute('download')) return;
-    const opensWindow = link.target === '_blank' || event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    const opensWindow =
+      link.target === '_blank' || event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
     if (openOutside(link.href) || opensWindow) event.preventDefault();
   };
   addEventListener('click', followLink);
@@ -55,7 +56,7 @@ export function behaveLikeApplication(connection: Connection) {
   });
   addEventListener('beforeunload', (event) => !isReload && event.preventDefault());
 
-  let resized: number | undefined;
+  let resized: ReturnType<typeof setTimeout> | undefined;
   addEventListener('resize', () => {
     clearTimeout(resized);
     resized = setTimeout(() => connection.sendOneWay('desktop:resized', []), 120);

@@ -16,6 +16,7 @@ export function createTestWindow(): TestWindow {
     push: (event, payload) => void window.pushed.push({ event, payload }),
     ask: () => Promise.reject(new Error('No test expected a question to the page')),
     isClosed: () => window.closed,
+    whenPageLeaves: () => () => {},
   };
   return window;
 }

@@ -1,0 +1,96 @@
+// Starts the application for a test, on folders of its own, and drives its real window.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+
+export interface ApplicationOptions {
+  /** A folder of an earlier start, to start over it again; otherwise a new one. */
+  userData?: string;
+  env?: Record<string, string>;
+  args?: string[];
+  /** The answers of native dialogs, in order. */
+  dialogs?: unknown[];
+}
+
+export interface Application {
+  process: ChildProcess;
+  userData: string;
+  /** All that it has printed so far. */
+  output(): string;
+  /** The first match of what it prints, now or later. */
+  printed(pattern: RegExp): Promise<RegExpMatchArray>;
+  /** The page in its window. */
+  page(): Promise<Page>;
+  /** Settles with the exit code. */
+  ended: Promise<number | null>;
+  /** Ends it, and removes its folders when they were made for it. */
+  stop(): Promise<void>;
+}
+
+export async function waitFor<T>(find: () => T | Promise<T>, what: string, withinMs = 20_000): Promise<NonNullable<T>> {
+  const until = Date.now() + withinMs;
+  for (;;) {
+    const found = await find();
+    if (found) return found;
+    if (Date.now() > until) throw new Error(`Waited in vain for ${what}`);
+    await new Promise((done) => setTimeout(done, 20));
+  }
+}
+
+export function newUserData(): string {
+  return join(mkdtempSync(join(tmpdir(), 'trellisk-e2e-')), 'data');
+}
+
+export function startApplication(options: ApplicationOptions = {}): Application {
+  const userData = options.userData ?? newUserData();
+  const child = spawn(process.execPath, [join(root, 'build/main/start.js'), ...(options.args ?? [])], {
+    env: {
+      ...process.env,
+      TRELLISK_USER_DATA: userData,
+      TRELLISK_HEADLESS: '1',
+      TRELLISK_DEVTOOLS: '1',
+      TRELLISK_CLOUD: 'http://127.0.0.1:9', // nobody listens there; tests that need a cloud bring one
+      ...options.env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  let text = '';
+  const add = (data: Buffer) => {
+    text += data;
+  };
+  child.stdout.on('data', add);
+  child.stderr.on('data', add);
+  const ended = new Promise<number | null>((resolve) => child.on('close', resolve));
+  let browser: Browser | undefined;
+
+  const application: Application = {
+    process: child,
+    userData,
+    ended,
+    output: () => text,
+    printed: (pattern) => waitFor(() => text.match(pattern), `${pattern} in:\n${text}`),
+    async page() {
+      if (!browser?.isConnected()) browser = await connectBrowser(userData);
+      const [context] = browser.contexts();
+      return waitFor(() => context?.pages().find((page) => page.url().startsWith('http')), 'the window');
+    },
+    async stop() {
+      await browser?.close().catch(() => {}); // only lets go of it
+      child.kill('SIGTERM');
+      await ended;
+      if (!options.userData) rmSync(join(userData, '..'), { recursive: true, force: true });
+    },
+  };
+  return application;
+}
+
+async function connectBrowser(userData: string): Promise<Browser> {
+  const file = join(`${userData}-desktop`, 'browser', 'DevToolsActivePort');
+  const port = await waitFor(() => existsSync(file) && readFileSync(file, 'utf8').split('\n')[0], 'the debugging port');
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+}
