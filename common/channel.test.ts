@@ -18,7 +18,7 @@ test('what is left out, null, NaN, nested lists and bytes arrive as they were se
   send([new Uint8Array([0, 255]), undefined]);
   expect(received[0]).toEqual(message);
   expect(Object.hasOwn(received[0]?.[5] as object, 'a')).toBe(true);
-  expect([...(received[1]?.[0] as Uint8Array)]).toEqual([0, 255]);
+  expect(Array.from((received[1] as Message)[0] as Uint8Array)).toEqual([0, 255]);
   expect(received[1]).toHaveLength(2);
 });
 

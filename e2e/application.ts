@@ -77,7 +77,9 @@ export function startApplication(options: ApplicationOptions = {}): Application 
     async page() {
       if (!browser?.isConnected()) browser = await connectBrowser(userData);
       const [context] = browser.contexts();
-      return waitFor(() => context?.pages().find((page) => page.url().startsWith('http')), 'the window');
+      const page = await waitFor(() => context?.pages().find((found) => found.url().startsWith('http')), 'the window');
+      await page.waitForLoadState();
+      return page;
     },
     async stop() {
       await browser?.close().catch(() => {}); // only lets go of it

@@ -12,9 +12,10 @@ import { type Resumed, startAgain, takeResumed } from '../desktop/relaunch.js';
 import { type ApplicationWindow, createApplicationWindow } from '../desktop/window.js';
 import { applicationRoot } from './core/application.js';
 import { getWindowCloseBehavior } from './core/closeBehavior.js';
-import { getDataDir, isFirstLaunch } from './core/dataDir.js';
-import { provideDesktop } from './core/desktop.js';
+import { closeDatabaseForGood, getDatabase } from './core/database.js';
+import { isFirstLaunch } from './core/dataDir.js';
 import { isPackaged, readEnvironment } from './core/environment.js';
+import { passGate, pauseBackgroundWork } from './core/gate.js';
 import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig.js';
 import { getDesktopDir } from './core/userData.js';
 import { registerWindow } from './core/windows.js';
@@ -22,6 +23,9 @@ import { operations } from './operations.js';
 
 /** How long a relaunched process waits for the one before it. */
 const PREDECESSOR_ENDS_WITHIN_MS = 15_000;
+
+/** Requests that touch neither records nor files, and so need not wait while files are moved. */
+const PASS_THE_GATE = /^(desktop|window|app):/;
 
 const isHeadless = readEnvironment('TRELLISK_HEADLESS') === '1';
 const hasWindow =
@@ -36,11 +40,14 @@ let isQuitting = false;
 /** What must stand before a page may ask; it can be tried again after a failure. */
 async function startServices() {
   isFirstLaunch(); // the answer describes the state before this start makes anything
-  getDataDir();
+  getDatabase();
 }
 
 /** What has to end in order, before this process may go. */
-async function stopServices() {}
+async function stopServices() {
+  await pauseBackgroundWork();
+  closeDatabaseForGood();
+}
 
 async function tryToStartServices() {
   try {
@@ -108,13 +115,17 @@ async function start() {
 
   const pages = join(applicationRoot(), 'build', 'pages');
   const instance = crypto.randomUUID();
-  const sendPage = createPageFiles(pages);
+  let sendPage = createPageFiles(pages);
   server = await startServer({
     preferredPort: preferredPort(folder),
     tabSecret: resumed?.tabSecret,
     instance,
+    isForeignSocket: (request) => request.headers['sec-websocket-protocol'] === 'vite-hmr',
     operations: () => ({ ...operations, desktop: desktopOperations }),
-    enter: (_channel, run) => run(),
+    enter: async (channel, run) => {
+      if (!PASS_THE_GATE.test(channel)) await passGate();
+      return run();
+    },
     windowOpened: registerWindow,
     windowClosed: () => {},
     routes: {
@@ -139,6 +150,10 @@ async function start() {
           : sendPage(request, response, url.pathname),
     },
   });
+  if (!isPackaged() && process.argv.includes('--dev')) {
+    const { createLivePages } = await import('../bridge/back/livePages.js');
+    sendPage = await createLivePages(applicationRoot(), server.http);
+  }
   writeFileSync(join(folder, 'port'), String(server.port));
 
   if (hasWindow) {

@@ -9,6 +9,7 @@ export async function createLivePages(root: string, http: Server) {
     configFile: join(root, 'vite.config.ts'),
     server: { middlewareMode: true, hmr: { server: http } },
   });
-  return (request: IncomingMessage, response: ServerResponse) =>
+  return async (request: IncomingMessage, response: ServerResponse) => {
     vite.middlewares(request, response, () => response.writeHead(404).end());
+  };
 }
