@@ -1,10 +1,34 @@
 // What passes between the chat page and the back end while an agent answers.
+import type { FileWritePreview } from './tools.js';
 
 export interface ToolCall {
   id: string;
   type: 'function';
   /** `arguments` is JSON text as the model wrote it; it may be broken. */
   function: { name: string; arguments: string };
+}
+
+export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
+
+/** A message as chat models take it. */
+export type ModelMessage =
+  | { role: 'system'; content: string }
+  | { role: 'user'; content: string | ContentPart[] }
+  | { role: 'assistant'; content: string; tool_calls?: ToolCall[] }
+  | { role: 'tool'; content: string; tool_call_id: string };
+
+/** How a page asks a model once, outside any conversation. */
+export interface LlmCallOptions {
+  /** For `llm:cancel`. A newer call with the same id ends the older one. */
+  requestId?: string;
+  max_tokens?: number;
+  temperature?: number;
+  response_format?: Record<string, unknown>;
+  /** On unless false. */
+  stream?: boolean;
+  /** False: the streamed text is not pushed to the asking window. */
+  notifyStream?: boolean;
+  timeoutMs?: number;
 }
 
 export interface ChatAttachment {
@@ -46,19 +70,6 @@ export type ChatStreamEvent = TurnReference &
     | { type: 'aborted'; content: string }
     | { type: 'error'; error: string }
   );
-
-/** What a write would do to a file, shown before the user allows it. */
-export interface FileWritePreview {
-  type: 'file_write';
-  action: 'write' | 'append' | 'write_json';
-  path: string;
-  exists: boolean;
-  isBinary: boolean;
-  tooLarge: boolean;
-  /** Absent when there is no readable text file. */
-  currentContent?: string;
-  newContent: string;
-}
 
 export interface ToolApprovalRequest {
   /** Names this question, not the turn. */

@@ -1,5 +1,5 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
-import { cloudOperations, modelOperations } from './agent/operations.js';
+import { cloudOperations, llmOperations, modelOperations } from './agent/operations.js';
 import { dataDirOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
 import { preloadThumbnails } from './files/thumbnails.js';
@@ -19,6 +19,7 @@ export const operations = {
   promptPreset: promptPresetOperations,
   cloud: { getDeviceId, ...cloudOperations },
   dataDir: dataDirOperations,
+  llm: llmOperations,
   model: modelOperations,
   settings: settingsOperations,
   imageGen: { preloadThumbnails },

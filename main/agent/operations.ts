@@ -1,3 +1,4 @@
+import { withWindow } from '../../common/operations.js';
 import {
   getCloudEmbeddingState,
   setCloudEmbeddingModels,
@@ -13,6 +14,7 @@ import {
   listModelProviders,
   updateModelProvider,
 } from './modelProviders.js';
+import { callLLMFromPage, cancelLLMFromPage } from './pageCalls.js';
 import { fetchRemoteModels } from './remoteModels.js';
 
 export const cloudOperations = {
@@ -32,4 +34,9 @@ export const modelOperations = {
   update: updateModelProvider,
   delete: deleteModelProvider,
   fetchRemote: (apiBase: string, apiKey: string) => fetchRemoteModels(apiBase, apiKey),
+};
+
+export const llmOperations = {
+  call: withWindow(callLLMFromPage),
+  cancel: cancelLLMFromPage,
 };
