@@ -1,1 +1,67 @@
-export {};
+// The cloud service for development and tests: everything in memory, on loopback only.
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo, Server as NetServer } from 'node:net';
+import { accountRoutes } from './areas/account.js';
+import { modelRoutes } from './areas/models.js';
+import { planRoutes } from './areas/plans.js';
+import { signInRoutes } from './areas/sign-in.js';
+import { siteRoutes } from './areas/site.js';
+import { controlRoutes } from './control.js';
+import { Router } from './http/paths.js';
+import { RequestLog } from './http/request-log.js';
+import { Rules } from './http/rules.js';
+import { answerRequest } from './http/server.js';
+import { type Cloud, type Seed, seedState } from './state.js';
+import { taskRoutes } from './tasks.js';
+
+export interface CloudOptions {
+  /** 0 takes a free port, and so does one that is taken. */
+  port?: number;
+  /** Serves on this listening server instead of a port. */
+  handle?: NetServer;
+  seed?: Seed;
+  /** Gets one line for each answered request: method, path and status. */
+  log?: (line: string) => void;
+}
+
+export interface RunningCloud {
+  url: string;
+  stop(): Promise<void>;
+}
+
+const AREAS = [signInRoutes, siteRoutes, accountRoutes, modelRoutes, planRoutes, taskRoutes, controlRoutes];
+
+function listen(server: Server, target: number | NetServer): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.once('listening', () => {
+      server.off('error', reject);
+      resolve();
+    });
+    if (typeof target === 'number') server.listen(target, '127.0.0.1');
+    else server.listen(target);
+  });
+}
+
+export async function startCloud({ port = 0, handle, seed = 'demo', log }: CloudOptions = {}): Promise<RunningCloud> {
+  const router = new Router(AREAS);
+  const cloud: Cloud = { seed, state: seedState(seed), rules: new Rules(), log: new RequestLog(), router };
+  const server = createServer(async (request, response) => {
+    const line = await answerRequest(cloud, request, response);
+    if (line) log?.(line);
+  });
+  server.keepAliveTimeout = 75_000; // the 5 s of Node.js break reused connections at random
+
+  await listen(server, handle ?? port).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EADDRINUSE') throw error;
+    return listen(server, 0);
+  });
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    stop: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}

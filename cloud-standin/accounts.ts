@@ -1,0 +1,65 @@
+// The accounts: who they are, what they may do, and what they hold. Every view of rights and balances is made from here.
+import type { BalanceType, CloudPermissions, UserPlan } from '../common/cloud/account.js';
+import type { OemProject } from '../common/cloud/channel.js';
+import type { BalanceLogEntry } from '../common/cloud/store.js';
+
+/** A plan without what is left of it: that follows from the account's plan balance. */
+export type HeldPlan = Omit<UserPlan, 'quota_summary'>;
+
+/** Balance that work in progress will cost. */
+export interface Hold {
+  type: BalanceType;
+  amount: number;
+}
+
+export interface Account {
+  id: number;
+  username: string;
+  password: string;
+  nickname: string;
+  email?: string;
+  disabled: boolean;
+  rights: CloudPermissions;
+  wallet: Record<BalanceType, number>;
+  plan: Record<BalanceType, number>;
+  plans: HeldPlan[];
+  projects: OemProject[];
+  holds: Set<Hold>;
+  /** Newest first. */
+  log: BalanceLogEntry[];
+  redeemed: Set<string>;
+  /** This month's work from before the start. */
+  usedBefore: { video: number; matting: number };
+}
+
+export const DEFAULT_RIGHTS: CloudPermissions = {
+  allow_custom_provider: false,
+  allow_custom_embedding: true,
+  allow_custom_video_provider: false,
+  allow_custom_matting_provider: false,
+  allow_ai_video: false,
+  allow_image_gen: true,
+  allow_knowledge_base: true,
+  allow_image_matting: true,
+  inspiration_uploader: false,
+  video_quota_per_day: 0,
+  video_quota_per_month: 0,
+  image_matting_quota_per_month: 100,
+  max_context_messages: 50,
+};
+
+export function newAccount(who: Pick<Account, 'id' | 'username' | 'password' | 'nickname'>): Account {
+  return {
+    ...who,
+    disabled: false,
+    rights: { ...DEFAULT_RIGHTS },
+    wallet: { token: 0, credit: 0 },
+    plan: { token: 0, credit: 0 },
+    plans: [],
+    projects: [],
+    holds: new Set(),
+    log: [],
+    redeemed: new Set(),
+    usedBefore: { video: 0, matting: 0 },
+  };
+}

@@ -1,0 +1,28 @@
+// The program behind `npm run cloud`, which `npm start` also runs beside the application.
+import type { Server } from 'node:net';
+import { parseArgs } from 'node:util';
+import { startCloud } from './index.js';
+
+const STANDARD_PORT = 8790;
+
+/** Beside the application: serves on the server that it hands over, and ends with it. */
+function runForApplication(): void {
+  process.on('SIGINT', () => {}); // reaches the whole group, but the application may still be saving
+  process.on('disconnect', () => process.exit());
+  process.on('message', (message: { listen?: boolean }, handle?: unknown) => {
+    if (message.listen && handle) void startCloud({ handle: handle as Server });
+  });
+}
+
+async function runAlone(): Promise<void> {
+  const { values } = parseArgs({ options: { port: { type: 'string' } } });
+  const port = Number(values.port ?? STANDARD_PORT);
+  if (!Number.isInteger(port) || port < 0 || port > 65_535) throw new Error(`No port: ${values.port}`);
+  const { url } = await startCloud({ port, log: console.log });
+  console.log(url);
+  console.log('demo_user / demo1234    all rights, balances, plans, orders and a reseller channel');
+  console.log('basic_user / basic1234  standard rights, a small balance and nothing else');
+}
+
+if (process.send) runForApplication();
+else await runAlone();

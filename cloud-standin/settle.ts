@@ -1,0 +1,9 @@
+import { settlePlans } from './areas/plans.js';
+import type { State } from './state.js';
+import { settleTasks } from './tasks.js';
+
+/** Brings everything that follows from the clock up to date, before anybody reads balances, plans or logs. */
+export function settle(state: State): void {
+  settleTasks(state);
+  for (const account of state.accounts) settlePlans(account);
+}

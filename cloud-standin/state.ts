@@ -1,0 +1,49 @@
+// Everything that the stand-in knows, seeded anew by every reset.
+import { seedAccounts } from './areas/account.js';
+import { seedModels } from './areas/models.js';
+import { seedStorePlans } from './areas/plans.js';
+import { seedSignIn } from './areas/sign-in.js';
+import { seedSite } from './areas/site.js';
+import type { Router } from './http/paths.js';
+import type { RequestLog } from './http/request-log.js';
+import type { Rules } from './http/rules.js';
+import type { Task } from './tasks.js';
+
+export type Seed = 'demo' | 'empty';
+
+const STANDARD_TIMING = {
+  image_ms: 4000,
+  video_ms: 15_000,
+  matting_ms: 3000,
+  /** Between the events of a chat stream. */
+  chunk_ms: 30,
+  /** Lives of login tokens and orders. */
+  token_s: 7200,
+  order_s: 900,
+};
+
+/** What the operator of a cloud would edit. Control requests replace it by these names. */
+export function seedData(seed: Seed) {
+  return { ...seedSite(seed), ...seedModels(seed), store_plans: seedStorePlans(seed) };
+}
+
+export function seedState(seed: Seed) {
+  return {
+    accounts: seedAccounts(seed),
+    signIn: seedSignIn(),
+    timing: { ...STANDARD_TIMING },
+    data: seedData(seed),
+    tasks: new Map<string, Task>(),
+  };
+}
+
+export type State = ReturnType<typeof seedState>;
+
+/** One running stand-in. */
+export interface Cloud {
+  seed: Seed;
+  state: State;
+  readonly rules: Rules;
+  readonly log: RequestLog;
+  readonly router: Router;
+}

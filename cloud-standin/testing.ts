@@ -1,0 +1,51 @@
+// What the tests of the stand-in share: a client that asks as the application does.
+import { type CloudOptions, startCloud } from './index.js';
+
+interface Question {
+  method?: string;
+  token?: string;
+  headers?: Record<string, string>;
+  /** Sent as JSON; a form as a form. */
+  body?: unknown;
+}
+
+export async function startTestCloud(options: CloudOptions = {}) {
+  const cloud = await startCloud({ port: 0, ...options });
+
+  const fetchFrom = (path: string, { method, token, headers = {}, body }: Question = {}) => {
+    const isForm = body instanceof FormData;
+    return fetch(cloud.url + path, {
+      method: method ?? (body === undefined ? 'GET' : 'POST'),
+      headers: {
+        ...(isForm ? {} : { 'Content-Type': 'application/json' }),
+        ...(token ? { Authorization: `Bearer ${token}` } : {}),
+        ...headers,
+      },
+      body: isForm ? body : JSON.stringify(body),
+    });
+  };
+
+  /** The status and the parsed body of an answer. */
+  const ask = async (path: string, question: Question = {}) => {
+    const response = await fetchFrom(path, question);
+    // biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the expectations name them
+    return { status: response.status, body: (await response.json()) as any };
+  };
+
+  return {
+    ...cloud,
+    fetch: fetchFrom,
+    ask,
+    signIn: async (username = 'demo_user', password = 'demo1234'): Promise<string> =>
+      (await ask('/api/auth/login', { body: { username, password } })).body.token,
+    /** A control request that must succeed. */
+    control: async (request: string, body?: unknown) => {
+      const [method, path] = request.split(' ');
+      const answer = await ask(`/_control${path}`, { method, body });
+      if (answer.status !== 200) throw new Error(answer.body.error);
+      return answer.body;
+    },
+  };
+}
+
+export type TestCloud = Awaited<ReturnType<typeof startTestCloud>>;
