@@ -36,12 +36,12 @@ function workerEntries() {
 const targets = {
   main: {
     sources: ['main', 'bridge', 'common', 'desktop'],
-    async build({ packaged, trial }) {
+    async build({ packaged, trial, into = '.' }) {
       const { build } = await import('esbuild');
       await build({
         ...backEnd,
         entryPoints: { start: 'main/start.ts', ...workerEntries() },
-        outdir: 'build/main',
+        outdir: `${into}/build/main`,
         splitting: true,
         chunkNames: 'chunks/[name]-[hash]',
         define: { __PACKAGED__: String(Boolean(packaged)), __TRIAL__: String(Boolean(trial)) },
@@ -89,8 +89,8 @@ export async function buildBridgeScript(bundle) {
   });
 }
 
-function digestOf(target, options) {
-  const digest = createHash('sha256').update(JSON.stringify(options));
+function digestOf(target) {
+  const digest = createHash('sha256');
   for (const path of [...target.sources, 'package-lock.json', 'scripts/build.mjs'].flatMap((source) =>
     filesBelow(source),
   )) {
@@ -100,15 +100,19 @@ function digestOf(target, options) {
   return digest.digest('hex');
 }
 
-/** Builds the named targets, each only when a source has changed since it was built with the same options. */
+/**
+ * Builds the named targets, each only when a source has changed since it was built. With `into` the back end goes to
+ * another folder, always anew.
+ */
 export async function build(names = Object.keys(targets), options = {}) {
   const stamps = join(root, 'build/stamps');
   mkdirSync(stamps, { recursive: true });
   await Promise.all(
     names.map(async (name) => {
       const target = targets[name];
+      if (options.into) return target.build(options);
       if (target.entry && !existsSync(join(root, target.entry))) return;
-      const digest = digestOf(target, options);
+      const digest = digestOf(target);
       const stamp = join(stamps, name);
       if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;
       rmSync(stamp, { force: true });
