@@ -1,8 +1,10 @@
 import { type ExecFileOptions, execFile } from 'node:child_process';
-import { accessSync, constants, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { afterAll, beforeAll, type TestContext } from 'vitest';
+import { fromBufferPromise } from 'yauzl';
 import { buildTools } from '../build.mjs';
 
 export interface Outcome {
@@ -40,6 +42,14 @@ export function useSkill() {
   return {
     skillFolder,
     workFolder,
+    /** Writes files of the work folder, each given by its path there, with the folders that they need. */
+    writeFiles(files: Record<string, string | Uint8Array>) {
+      for (const [name, content] of Object.entries(files)) {
+        const path = join(workFolder, name);
+        mkdirSync(dirname(path), { recursive: true });
+        writeFileSync(path, content);
+      }
+    },
     /** Runs a tool in the work folder, with changed variables where `env` names some. */
     run: (tool: string, args: string[], env?: NodeJS.ProcessEnv) =>
       runProgram(process.execPath, [join(skillFolder, 'scripts', `${tool}.cjs`), ...args], {
@@ -60,4 +70,15 @@ export function needProgram(context: TestContext, program: string, debianPackage
     }
   });
   context.skip(!isThere && !process.env.CI, `needs the Debian package ${debianPackage}`);
+}
+
+/** The entries of a ZIP archive in their order. */
+export async function readZip(archive: Buffer) {
+  const zip = await fromBufferPromise(archive, { lazyEntries: true });
+  const entries: { name: string; data: Buffer; isDeflated: boolean }[] = [];
+  for await (const entry of zip.eachEntry()) {
+    const data = await buffer(await zip.openReadStreamPromise(entry));
+    entries.push({ name: entry.fileName, data, isDeflated: entry.compressionMethod === 8 });
+  }
+  return entries;
 }

@@ -1,14 +1,14 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { useSkill } from '../testing.js';
 
-const { run, workFolder } = useSkill();
+const { run, workFolder, writeFiles } = useSkill();
 
 function createDeck(name: string, pages: string[], total: string): string {
-  for (const folder of ['svg_output', 'notes']) mkdirSync(join(workFolder, name, folder), { recursive: true });
-  for (const page of pages) writeFileSync(join(workFolder, name, 'svg_output', `${page}.svg`), '<svg/>');
-  writeFileSync(join(workFolder, name, 'notes/total.md'), total);
+  mkdirSync(join(workFolder, name, 'svg_output'), { recursive: true });
+  writeFiles(Object.fromEntries(pages.map((page) => [`${name}/svg_output/${page}.svg`, '<svg/>'])));
+  writeFiles({ [`${name}/notes/total.md`]: total });
   return join(workFolder, name, 'notes');
 }
 
