@@ -1,0 +1,51 @@
+// Named secrets in the system's keyring or, where none answers, in an encrypted file that only the user can read.
+import { createKeyring } from './keyring.js';
+import { createSecretFile } from './secretFile.js';
+
+export interface SecretStore {
+  get(name: string): Promise<string | null>;
+  set(name: string, value: string): Promise<void>;
+  remove(name: string): Promise<void>;
+}
+
+export interface SecretStoreOptions {
+  /** The desktop layer's folder. */
+  folder: string;
+  /** The user-data folder. Installations share a keyring, and this tells their entries apart. */
+  userData: string;
+  /** Leaves the keyring alone. */
+  useFile: boolean;
+}
+
+export function createSecretStore({ folder, userData, useFile }: SecretStoreOptions): SecretStore {
+  const file = createSecretFile(folder);
+  const keyring = useFile ? undefined : createKeyring(userData);
+
+  /** Whether the keyring did it; it may be locked, missing or unwilling to take a long text. */
+  async function tryKeyring(action: (entries: SecretStore) => Promise<void>): Promise<boolean> {
+    try {
+      if (keyring) await action(keyring);
+      return Boolean(keyring);
+    } catch {
+      return false;
+    }
+  }
+
+  // What the keyring would not do stands in the file, a removal as "". So the file knows better where it knows at all.
+  return {
+    async get(name) {
+      const kept = file.get(name);
+      if (kept !== undefined) return kept || null;
+      return keyring ? keyring.get(name).catch(() => null) : null;
+    },
+    async set(name, value) {
+      if (await tryKeyring((entries) => entries.set(name, value))) file.remove(name);
+      else file.set(name, value);
+    },
+    async remove(name) {
+      const isRemoved = await tryKeyring((entries) => entries.remove(name));
+      if (isRemoved || !keyring) file.remove(name);
+      else file.set(name, '');
+    },
+  };
+}
