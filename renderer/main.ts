@@ -1,3 +1,4 @@
+import './shell/styles/main.css';
 import { createApp } from 'vue';
 import App from './shell/App.vue';
 

@@ -1,0 +1,8 @@
+/// <reference types="vite/client" />
+// Every shared control and widget on one page, for tests and for the eye. "?dark" shows the dark scheme.
+import './widgets.css';
+import { createApp } from 'vue';
+import WidgetsPage from './WidgetsPage.vue';
+
+document.documentElement.classList.toggle('dark', location.search === '?dark');
+createApp(WidgetsPage).mount('#app');

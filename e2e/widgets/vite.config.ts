@@ -1,0 +1,12 @@
+// Serves the widgets page: npx vite e2e/widgets
+import { fileURLToPath } from 'node:url';
+import tailwindcss from '@tailwindcss/vite';
+import vue from '@vitejs/plugin-vue';
+import { defineConfig } from 'vite';
+
+export default defineConfig({
+  root: fileURLToPath(new URL('.', import.meta.url)),
+  plugins: [vue(), tailwindcss()],
+  server: { host: '127.0.0.1' },
+  cacheDir: fileURLToPath(new URL('../../node_modules/.vite-widgets', import.meta.url)),
+});

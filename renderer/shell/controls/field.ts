@@ -1,0 +1,19 @@
+import { computed, type InjectionKey, inject, type Ref } from 'vue';
+
+/** What a `UiField` tells the control inside it: the id its label points to, and its hint and error. */
+export interface FieldContext {
+  id: string;
+  describedBy: Ref<string | undefined>;
+  invalid: Ref<boolean>;
+}
+
+export const fieldContext: InjectionKey<FieldContext> = Symbol('field');
+
+export function useFieldAttributes(invalid: () => boolean | undefined) {
+  const field = inject(fieldContext, undefined);
+  return computed(() => ({
+    id: field?.id,
+    'aria-describedby': field?.describedBy.value,
+    'aria-invalid': invalid() || field?.invalid.value || undefined,
+  }));
+}

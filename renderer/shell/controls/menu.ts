@@ -1,0 +1,13 @@
+import type { Component } from 'vue';
+
+/** One line of a menu; "-" draws a line between groups. */
+export type MenuEntry =
+  | '-'
+  | {
+      label: string;
+      icon?: Component;
+      danger?: boolean;
+      disabled?: boolean;
+      current?: boolean;
+      select: () => void;
+    };
