@@ -2,6 +2,14 @@
 import { cloudOperations, llmOperations, modelOperations } from './agent/operations.js';
 import { dataDirOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
+import {
+  appOperations,
+  clipboardOperations,
+  dialogOperations,
+  readFileBase64,
+  shellOperations,
+  windowOperations,
+} from './files/operations.js';
 import { preloadThumbnails } from './files/thumbnails.js';
 import {
   botOperations,
@@ -14,7 +22,7 @@ import {
 export const operations = {
   persona: personaOperations,
   bot: botOperations,
-  chat: conversationOperations,
+  chat: { ...conversationOperations, readFileBase64 },
   usage: usageOperations,
   promptPreset: promptPresetOperations,
   cloud: { getDeviceId, ...cloudOperations },
@@ -23,5 +31,10 @@ export const operations = {
   model: modelOperations,
   settings: settingsOperations,
   imageGen: { preloadThumbnails },
+  clipboard: clipboardOperations,
+  dialog: dialogOperations,
+  shell: shellOperations,
+  app: appOperations,
+  window: windowOperations,
 };
 export type Operations = typeof operations;
