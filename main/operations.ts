@@ -1,6 +1,6 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
 import { cloudOperations, llmOperations, modelOperations } from './agent/operations.js';
-import { dataDirOperations, settingsOperations } from './core/operations.js';
+import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
 import {
   appOperations,
@@ -27,6 +27,7 @@ export const operations = {
   promptPreset: promptPresetOperations,
   cloud: { getDeviceId, ...cloudOperations },
   dataDir: dataDirOperations,
+  migration: migrationOperations,
   llm: llmOperations,
   model: modelOperations,
   settings: settingsOperations,
