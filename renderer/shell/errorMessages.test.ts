@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { translateError } from './errorMessages';
+
+test.each([
+  { why: 'nothing to say', text: '', shown: '操作失败' },
+  { why: 'a fragment behind other words', text: 'Error: Cloud login required', shown: '请先登录云端账号' },
+  {
+    why: 'the earlier of two rows',
+    text: 'invalid_request_error (context_length_exceeded)',
+    shown: '内容长度超出模型上限，请缩短提示词或参考图数量',
+  },
+  { why: 'a wrapped gateway status', text: 'LLM API error 502: {"error":"x"}', shown: '服务器错误，请稍后重试' },
+  { why: "the service's own sentence", text: 'x LLM API error 400: {"error":"No such tool"}', shown: 'No such tool' },
+  {
+    why: 'a fragment hidden by JSON escapes',
+    text: 'Image API error 400: {"error":"\\u8bf7\\u6c42\\u8d85\\u65f6"}',
+    shown: '请求超时，请检查网络后重试',
+  },
+  { why: 'a message without an error', text: 'LLM API error 400: {"message":"Bad tool"}', shown: 'Bad tool' },
+  { why: 'an unknown text', text: 'disk quota', shown: 'disk quota' },
+  ...['{"error":{"message":"x"}}', 'null', '[1', '{"error":5}', '{\n"error":"x"}'].map((body) => ({
+    why: `a body without a sentence: ${JSON.stringify(body)}`,
+    text: `LLM API error 400: ${body}`,
+    shown: `LLM API error 400: ${body}`,
+  })),
+])('shows $why', ({ text, shown }) => {
+  expect(translateError(text)).toBe(shown);
+});
