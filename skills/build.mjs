@@ -3,6 +3,9 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { buildIcons } from './deckwright/icons.mjs';
+
+export { buildIcons };
 
 const sources = fileURLToPath(new URL('deckwright/tools/', import.meta.url));
 
@@ -34,5 +37,5 @@ export async function buildTools(skillFolder) {
 
 export async function buildSkills(root) {
   const deckwright = join(root, 'resources/bundled-skills/deckwright');
-  await Promise.all([buildTools(deckwright)]);
+  await Promise.all([buildTools(deckwright), buildIcons(deckwright)]);
 }

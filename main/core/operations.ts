@@ -1,6 +1,5 @@
 import { withWindow } from '../../common/operations.js';
 import { getDataDir, initDataDir, isDataDirActivated, isFirstLaunch, pickDataDir, setDataDir } from './dataDir.js';
-import { abandonOldDataDir, checkMigration, deleteOldDir, skipMigration, startMigration } from './dataMigration.js';
 import { getAllSettings, getSetting, setSetting } from './settings.js';
 
 export const dataDirOperations = {
@@ -16,12 +15,4 @@ export const settingsOperations = {
   get: getSetting,
   set: setSetting,
   getAll: getAllSettings,
-};
-
-export const migrationOperations = {
-  check: checkMigration,
-  start: withWindow(startMigration),
-  deleteOld: deleteOldDir,
-  skip: skipMigration,
-  abandon: abandonOldDataDir,
 };

@@ -59,17 +59,22 @@ export function useSkill() {
   };
 }
 
-/** Skips the running test when a program is missing outside CI, naming the Debian package that brings it. */
-export function needProgram(context: TestContext, program: string, debianPackage: string): void {
-  const isThere = (process.env.PATH ?? '').split(delimiter).some((folder) => {
+/** The path of the first of some programs that is installed. */
+export function findProgram(...names: string[]): string | undefined {
+  const paths = names.flatMap((name) => (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, name)));
+  return paths.find((path) => {
     try {
-      accessSync(join(folder, program), constants.X_OK);
+      accessSync(path, constants.X_OK);
       return true;
     } catch {
       return false;
     }
   });
-  context.skip(!isThere && !process.env.CI, `needs the Debian package ${debianPackage}`);
+}
+
+/** Skips the running test when a program is missing outside CI, naming the Debian package that brings it. */
+export function needProgram(context: TestContext, program: string, debianPackage: string): void {
+  context.skip(!findProgram(program) && !process.env.CI, `needs the Debian package ${debianPackage}`);
 }
 
 /** The entries of a ZIP archive in their order. */

@@ -1,0 +1,71 @@
+import { type ImageSize, readImageSize } from '../shared/imageHeader.js';
+import {
+  type Attribute,
+  attributesOf,
+  attributeValue,
+  newAttribute,
+  parseFirstNum,
+  rewriteTag,
+  tagsOf,
+  withAttribute,
+  without,
+} from '../shared/svg.js';
+import type { Edit } from './edits.js';
+import { readPicture } from './picture.js';
+
+type Fit = 'meet' | 'slice';
+
+interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+function getImageDimensions(pagePath: string, reference: string): ImageSize | undefined {
+  const head = /^data:image\/\w+;base64,/.exec(reference)?.[0];
+  if (head) return readImageSize(Buffer.from(reference.slice(head.length), 'base64'));
+  const bytes = reference.startsWith('data:') ? undefined : readPicture(pagePath, reference);
+  return bytes && readImageSize(bytes);
+}
+
+/** The box that a picture fills when it keeps its ratio and lies centred in the old one. */
+function calcFitted(image: ImageSize, box: Box, fit: Fit): Box {
+  const ratio = image.width / image.height;
+  const fillsWidth = ratio > box.width / box.height === (fit === 'meet');
+  const width = fillsWidth ? box.width : box.height * ratio;
+  const height = fillsWidth ? box.width / ratio : box.height;
+  return { x: box.x + (box.width - width) / 2, y: box.y + (box.height - height) / 2, width, height };
+}
+
+function fittedAttributes(attributes: Attribute[], pagePath: string): Attribute[] | undefined {
+  const reference = attributeValue(attributes, 'xlink:href') ?? attributeValue(attributes, 'href');
+  if (!reference) return undefined;
+  const length = (name: string) => parseFirstNum(attributeValue(attributes, name)) ?? 0;
+  const box = { x: length('x'), y: length('y'), width: length('width'), height: length('height') };
+  if (Object.values(box).some(Number.isNaN) || box.width <= 0 || box.height <= 0) return undefined;
+  const [alignment, mode] = (attributeValue(attributes, 'preserveAspectRatio') ?? '').trim().split(/\s+/);
+  if (alignment === 'none') return undefined;
+
+  const image = getImageDimensions(pagePath, reference);
+  if (!image?.width || !image.height) return undefined;
+  const fitted = calcFitted(image, box, mode === 'slice' ? 'slice' : 'meet');
+  if (Math.abs(fitted.width - box.width) < 0.5 && Math.abs(fitted.height - box.height) < 0.5) return undefined;
+  return (['x', 'y', 'width', 'height'] as const).reduce(
+    (changed, name) => withAttribute(changed, newAttribute(name, fitted[name].toFixed(1))),
+    without(attributes, new Set(['preserveAspectRatio'])),
+  );
+}
+
+/** Fits the boxes of a page's pictures to the pictures' own ratios, since not every program that reads them does. */
+export function fixImageAspectInSvg(page: string, pagePath: string): Edit[] {
+  const edits: Edit[] = [];
+  for (const { name, kind, start, end } of tagsOf(page)) {
+    if (name !== 'image' || kind === 'end') continue;
+    const tag = page.slice(start, end);
+    const attributes = attributesOf(tag);
+    const fitted = fittedAttributes(attributes, pagePath);
+    if (fitted) edits.push({ start, end, text: rewriteTag(tag, attributes, fitted) });
+  }
+  return edits;
+}

@@ -1,0 +1,34 @@
+import { decode } from 'html-entities';
+import { attributesOf, tagsOf } from '../shared/svg.js';
+import type { Edit } from './edits.js';
+import { readPicture } from './picture.js';
+
+/** The media type by the file's first bytes, else by the extension under which the page names it. */
+function getMimeType(name: string, bytes: Buffer): string {
+  const begins = (signature: string, at = 0) => bytes.toString('latin1', at, at + signature.length) === signature;
+  if (begins('\x89P')) return 'image/png';
+  if (begins('\xff\xd8')) return 'image/jpeg';
+  if (begins('GIF')) return 'image/gif';
+  if (begins('RIFF') && begins('WEBP', 8)) return 'image/webp';
+  const extension = name.slice(name.lastIndexOf('.') + 1);
+  return `image/${extension === 'jpg' ? 'jpeg' : extension}`;
+}
+
+/** Puts the picture files that a page names into the page, so that it stands alone. */
+export function embedImagesInSvg(page: string, pagePath: string): Edit[] {
+  const edits: Edit[] = [];
+  for (const { kind, start, end } of tagsOf(page)) {
+    if (kind === 'end') continue;
+    let position = start + page.slice(start, end).search(/[\s/>]/);
+    for (const { name, value, text } of attributesOf(page.slice(start, end))) {
+      position += text.length;
+      if (!/^(?:xlink:)?href$/.test(name) || value.startsWith('data:')) continue;
+      if (!/\.(?:png|jpe?g|gif|webp)$/.test(value)) continue;
+      const bytes = readPicture(pagePath, decode(value, { scope: 'attribute' }));
+      if (!bytes) continue;
+      const data = `data:${getMimeType(value, bytes)};base64,${bytes.toString('base64')}`;
+      edits.push({ start: position - 1 - value.length, end: position - 1, text: data });
+    }
+  }
+  return edits;
+}
