@@ -6,19 +6,27 @@ import { createPageFiles, sendBridgeScript } from '../bridge/back/pages.js';
 import { type Server, startServer } from '../bridge/back/server.js';
 import { sendStartFailure } from '../bridge/back/startFailure.js';
 import { HELD_FILES } from '../common/boot.js';
-import { withWindow } from '../common/operations.js';
+import { toServerUrl } from '../common/localFile.js';
+import { type AskingWindow, withWindow } from '../common/operations.js';
+import { createDialogs } from '../desktop/dialogs.js';
 import { askRunning, type Command, type InstanceLock, takeLock } from '../desktop/lock.js';
+import { openExternal, openPath, showErrorBox, showItemInFolder } from '../desktop/opening.js';
 import { type Resumed, startAgain, takeResumed } from '../desktop/relaunch.js';
+import { createSecretStore } from '../desktop/secrets.js';
 import { type ApplicationWindow, createApplicationWindow } from '../desktop/window.js';
 import { applicationRoot } from './core/application.js';
 import { getWindowCloseBehavior } from './core/closeBehavior.js';
 import { closeDatabaseForGood, getDatabase } from './core/database.js';
 import { isFirstLaunch } from './core/dataDir.js';
+import { provideDesktop } from './core/desktop.js';
 import { isPackaged, readEnvironment } from './core/environment.js';
 import { passGate, pauseBackgroundWork } from './core/gate.js';
+import { createAppIcon } from './core/icon.js';
 import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig.js';
-import { getDesktopDir } from './core/userData.js';
+import { getDesktopDir, getUserDataDir } from './core/userData.js';
 import { registerWindow } from './core/windows.js';
+import { serveRelay } from './files/relay.js';
+import { serveStoredFile } from './files/storedFile.js';
 import { operations } from './operations.js';
 
 /** How long a relaunched process waits for the one before it. */
@@ -30,6 +38,12 @@ const PASS_THE_GATE = /^(desktop|window|app):/;
 const isHeadless = readEnvironment('TRELLISK_HEADLESS') === '1';
 const hasWindow =
   isHeadless || process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+const secrets = createSecretStore({
+  folder: getDesktopDir(),
+  userData: getUserDataDir(),
+  useFile: Boolean(readEnvironment('TRELLISK_USER_DATA')), // such runs leave nothing in the user's keyring
+});
 
 let lock: InstanceLock;
 let server: Server;
@@ -70,11 +84,31 @@ async function quit(relaunch?: Resumed) {
   process.exit(0);
 }
 
+/** The window that a page stands in; a browser tab has none of ours. */
+function windowOf(asking: AskingWindow): ApplicationWindow {
+  if (asking.kind === 'window' && window) return window;
+  throw new Error('浏览器标签页中无法使用此功能，请在应用窗口中操作。');
+}
+
+provideDesktop({
+  ...createDialogs({ answersFile: readEnvironment('TRELLISK_DIALOGS') }),
+  openPath,
+  showItemInFolder,
+  openExternal,
+  minimize: async (asking) => windowOf(asking).minimize(),
+  toggleMaximize: async (asking) => windowOf(asking).toggleMaximize(),
+  close: async (asking) => windowOf(asking).close(),
+  restart: () => quit({ tabSecret: server.access.tabSecret }),
+});
+
 /** What only the page's first script asks. */
 const desktopOperations = {
-  openOutside: (address: string) => console.log('opens', address),
-  resized: withWindow(({ kind }) => (kind === 'window' ? window?.keepMinimumSize() : undefined)),
-  pathOf: withWindow(({ kind }, key: string) => (kind === 'window' ? window?.pathOf(HELD_FILES, key) : '')),
+  getSecret: (name: string) => secrets.get(name),
+  setSecret: (name: string, value: string) => secrets.set(name, value),
+  removeSecret: (name: string) => secrets.remove(name),
+  openOutside: openExternal,
+  resized: withWindow((asking) => windowOf(asking).keepMinimumSize()),
+  pathOf: withWindow((asking, key: string) => windowOf(asking).pathOf(HELD_FILES, key)),
 };
 
 function announceTab() {
@@ -136,6 +170,12 @@ async function start() {
           platform: process.platform === 'win32' ? 'windows' : process.platform,
           runtimeConfig: loadRuntimeConfig(),
         }),
+      '/icon.png': (_request, response) => {
+        const { type, bytes } = createAppIcon();
+        response.writeHead(200, { 'Content-Type': type }).end(bytes);
+      },
+      '/file': (request, response, url) => serveStoredFile(request, response, url.searchParams),
+      '/relay': (request, response, url) => serveRelay(request, response, url.searchParams),
       '/start/retry': async (_request, response) => {
         await tryToStartServices();
         response.writeHead(303, { Location: '/' }).end();
@@ -171,9 +211,12 @@ async function start() {
       },
       cloudHost: URL.canParse(getRuntimeConfig().apiDomain) ? new URL(getRuntimeConfig().apiDomain).host : '',
       closeBehavior: getWindowCloseBehavior,
-      openExternal: (address) => console.log('opens', address),
-      serverAddressOf: (address) => address,
-      closed: () => {},
+      openExternal: (address) => openExternal(address).catch((error) => console.error(error.message)),
+      serverAddressOf: toServerUrl,
+      closed: () => {
+        for (const open of server.windows()) if (open.kind === 'window') open.close();
+        if (startFailure) void quit();
+      },
     });
   }
   const prepared = window?.prepare(); // the browser starts while the services do
@@ -185,6 +228,8 @@ async function start() {
 }
 
 start().catch(async (error) => {
-  console.error(error instanceof Error ? error.message : error);
+  const reason = error instanceof Error ? error.message : String(error);
+  console.error(reason);
+  await showErrorBox(getRuntimeConfig().appName, reason);
   process.exit(1);
 });
