@@ -2,7 +2,7 @@
 import type { Account } from './accounts.js';
 import { seedHeldPlans } from './areas/plans.js';
 import type { Call, Routes } from './http/call.js';
-import { mergeControl, readControl } from './http/control-fields.js';
+import { mergeControl, readControl } from './http/controlFields.js';
 import { Refusal } from './http/errors.js';
 import { type Check, isFlag, isNumber, isRecord, isText, oneOf, optional } from './http/fields.js';
 import type { CutPoint } from './http/rules.js';

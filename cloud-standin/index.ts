@@ -2,13 +2,17 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo, Server as NetServer } from 'node:net';
 import { accountRoutes } from './areas/account.js';
+import { chatRoutes } from './areas/chat.js';
+import { embeddingRoutes } from './areas/embeddings.js';
+import { imageRoutes } from './areas/images.js';
 import { modelRoutes } from './areas/models.js';
 import { planRoutes } from './areas/plans.js';
-import { signInRoutes } from './areas/sign-in.js';
+import { signInRoutes } from './areas/signIn.js';
 import { siteRoutes } from './areas/site.js';
 import { controlRoutes } from './control.js';
+import { fileRoutes } from './files/files.js';
 import { Router } from './http/paths.js';
-import { RequestLog } from './http/request-log.js';
+import { RequestLog } from './http/requestLog.js';
 import { Rules } from './http/rules.js';
 import { answerRequest } from './http/server.js';
 import { type Cloud, type Seed, seedState } from './state.js';
@@ -29,7 +33,19 @@ export interface RunningCloud {
   stop(): Promise<void>;
 }
 
-const AREAS = [signInRoutes, siteRoutes, accountRoutes, modelRoutes, planRoutes, taskRoutes, controlRoutes];
+const AREAS = [
+  signInRoutes,
+  siteRoutes,
+  accountRoutes,
+  modelRoutes,
+  planRoutes,
+  chatRoutes,
+  embeddingRoutes,
+  imageRoutes,
+  fileRoutes,
+  taskRoutes,
+  controlRoutes,
+];
 
 function listen(server: Server, target: number | NetServer): Promise<void> {
   return new Promise((resolve, reject) => {

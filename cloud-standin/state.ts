@@ -1,11 +1,13 @@
 // Everything that the stand-in knows, seeded anew by every reset.
 import { seedAccounts } from './areas/account.js';
+import type { QueuedReply } from './areas/chat.js';
 import { seedModels } from './areas/models.js';
 import { seedStorePlans } from './areas/plans.js';
-import { seedSignIn } from './areas/sign-in.js';
+import { seedSignIn } from './areas/signIn.js';
 import { seedSite } from './areas/site.js';
+import { FileStore } from './files/files.js';
 import type { Router } from './http/paths.js';
-import type { RequestLog } from './http/request-log.js';
+import type { RequestLog } from './http/requestLog.js';
 import type { Rules } from './http/rules.js';
 import type { Task } from './tasks.js';
 
@@ -34,6 +36,8 @@ export function seedState(seed: Seed) {
     timing: { ...STANDARD_TIMING },
     data: seedData(seed),
     tasks: new Map<string, Task>(),
+    files: new FileStore(),
+    replies: [] as QueuedReply[],
   };
 }
 

@@ -1,7 +1,7 @@
 // Work that takes time: pictures, videos, cut-outs. What has become of it follows from the clock when someone asks.
 import type { Account, Hold } from './accounts.js';
 import type { Call, Routes } from './http/call.js';
-import { readControl } from './http/control-fields.js';
+import { readControl } from './http/controlFields.js';
 import { Refusal } from './http/errors.js';
 import { isNumber, isText, oneOf, optional } from './http/fields.js';
 import type { State } from './state.js';
@@ -42,6 +42,16 @@ export function setTask(task: Task, status: string, endedAt = Date.now()): void 
   task.endedAt = FINAL.includes(status) ? endedAt : undefined;
   if (status === 'completed') chargeHold(task.account, task.hold, task.remark);
   else if (FINAL.includes(status)) task.account.holds.delete(task.hold);
+}
+
+/** The task keeps what was set aside for it, beyond the end of the request that asked. */
+export function startTask<T extends Task>(state: State, task: Omit<T, 'startedAt'>): T {
+  const hold = { ...task.hold };
+  task.account.holds.delete(task.hold);
+  task.account.holds.add(hold);
+  const started = { ...task, hold, startedAt: Date.now() } as T;
+  state.tasks.set(started.id, started);
+  return started;
 }
 
 /** Ends what is due. Runs before anything is read, or work that nobody asks for would never be charged. */

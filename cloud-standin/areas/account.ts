@@ -6,7 +6,7 @@ import type { Seed, State } from '../state.js';
 import { countTasks } from '../tasks.js';
 import { balanceOf } from '../wallet.js';
 import { seedHeldPlans } from './plans.js';
-import { accountOf, forSignedIn } from './sign-in.js';
+import { accountOf, forSignedIn } from './signIn.js';
 
 const ALL_RIGHTS: CloudPermissions = {
   ...DEFAULT_RIGHTS,

@@ -2,7 +2,7 @@
 import type { BillingRule, CloudModel } from '../../common/cloud/account.js';
 import type { Routes } from '../http/call.js';
 import type { Seed } from '../state.js';
-import { forSignedIn } from './sign-in.js';
+import { forSignedIn } from './signIn.js';
 
 type ModelRow = [id: number, modelId: string, name: string, type: CloudModel['type'], provider: string];
 

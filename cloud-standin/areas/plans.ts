@@ -7,7 +7,7 @@ import { newId } from '../ids.js';
 import type { Seed } from '../state.js';
 import { round, writeLog } from '../wallet.js';
 import { seedModels } from './models.js';
-import { accountOf, forSignedIn } from './sign-in.js';
+import { accountOf, forSignedIn } from './signIn.js';
 
 const DAY_MS = 24 * 3600 * 1000;
 const BALANCE_TYPES = ['token', 'credit'] as const;

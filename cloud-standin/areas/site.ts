@@ -3,7 +3,7 @@ import type { CloudAnnouncement, MenuOverrides, SiteConfig } from '../../common/
 import { drawnPath } from '../files/addresses.js';
 import type { Routes } from '../http/call.js';
 import type { Seed } from '../state.js';
-import { forSignedIn } from './sign-in.js';
+import { forSignedIn } from './signIn.js';
 
 export interface SiteData {
   site_config: SiteConfig;

@@ -40,7 +40,8 @@ function sliceFile({ bytes, type }: FileReply, range: string | undefined): Messa
 
 function asMessage(reply: Reply, status: number, range: string | undefined): Message {
   if (reply instanceof EventStream) {
-    const headers = { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-store', Connection: 'close' };
+    // Never with "Connection: close", which makes a cut stream look like a whole one.
+    const headers = { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-store' };
     return { status, headers, chunks: reply.events, gapMs: reply.gapMs };
   }
   if (reply instanceof FileReply) return sliceFile(reply, range);

@@ -2,7 +2,7 @@
 import type { CloudUser, LoginAnswer, RegisterAnswer, RegisterBonus } from '../../common/cloud/account.js';
 import { type Account, newAccount } from '../accounts.js';
 import type { Call, Routes } from '../http/call.js';
-import { readControl } from '../http/control-fields.js';
+import { readControl } from '../http/controlFields.js';
 import { errorText, Refusal } from '../http/errors.js';
 import { badField, type Check, isNumber, isText, oneOf, optional } from '../http/fields.js';
 import { newId } from '../ids.js';

@@ -1,0 +1,147 @@
+// Chat completions, at once or as a stream, and the queue of replies that tests prepare.
+
+import { holdsText } from '../http/body.js';
+import type { Call, Routes } from '../http/call.js';
+import { readControl } from '../http/controlFields.js';
+import { Refusal } from '../http/errors.js';
+import { type Check, isFlag, isNumber, isRecord, isText, listOf, optional } from '../http/fields.js';
+import { EventStream } from '../http/reply.js';
+import { newId } from '../ids.js';
+import { chargeHold } from '../wallet.js';
+import { type ChatMessage, type ChatReply, type ChatRequest, replyTo, type ToolCall, textOf } from './chatReplies.js';
+import { countTokens, findModel, holdCost, releaseWhenClosed } from './gateway.js';
+import { accountOf } from './signIn.js';
+
+export interface QueuedReply extends ChatReply {
+  /** Waits for a request with this text. */
+  contains?: string;
+}
+
+const TOKENS_OF_A_PICTURE = 600;
+const PIECE_LENGTH = 20;
+
+const isMessage: Check<ChatMessage> = (value): value is ChatMessage => isRecord(value) && isText(value.role);
+
+/** The first queued reply that fits. One without a text serves streams only: titles are made in the background. */
+function takeQueued(call: Call, { messages, stream }: ChatRequest): ChatReply | undefined {
+  const { replies } = call.state;
+  const index = replies.findIndex(({ contains }) => (contains === undefined ? stream : holdsText(messages, contains)));
+  return index < 0 ? undefined : replies.splice(index, 1)[0];
+}
+
+function cutInPieces(text: string): string[] {
+  const characters = [...text];
+  const pieces: string[] = [];
+  for (let at = 0; at < characters.length; at += PIECE_LENGTH) {
+    pieces.push(characters.slice(at, at + PIECE_LENGTH).join(''));
+  }
+  return pieces;
+}
+
+function callsForClient(toolCalls: ToolCall[], id: string) {
+  return toolCalls.map((toolCall, index) => ({ id: `call_${id}_${index}`, type: 'function', function: toolCall }));
+}
+
+/** The deltas of a streamed reply: its text in pieces, then each tool call with its arguments in pieces. */
+function* deltasOf({ content, toolCalls }: ChatReply, id: string): Iterable<object> {
+  yield { role: 'assistant', content: '' };
+  for (const piece of cutInPieces(content)) yield { content: piece };
+  for (const [index, { function: called, ...head }] of callsForClient(toolCalls, id).entries()) {
+    yield { tool_calls: [{ index, ...head, function: { name: called.name, arguments: '' } }] };
+    for (const piece of cutInPieces(called.arguments)) {
+      yield { tool_calls: [{ index, function: { arguments: piece } }] };
+    }
+  }
+}
+
+async function complete(call: Call): Promise<object> {
+  const account = accountOf(call);
+  const fields = call.fields({
+    model: isText,
+    messages: listOf(isMessage),
+    stream: optional(isFlag),
+    cloud_model_id: optional(isNumber),
+    tools: optional(listOf(isRecord)),
+    max_tokens: optional(isNumber),
+  });
+  const model = findModel(call.state, fields, ['chat', 'vision']);
+  const request: ChatRequest = {
+    messages: fields.messages,
+    stream: fields.stream ?? false,
+    maxTokens: fields.max_tokens,
+    tools: (fields.tools ?? []).map((tool) => (isRecord(tool.function) ? String(tool.function.name) : '')),
+  };
+  const whole = takeQueued(call, request) ?? (await replyTo(request));
+  const isTooLong = countTokens(whole.content) > (request.maxTokens ?? Infinity);
+  const reply = isTooLong ? { ...whole, content: [...whole.content].slice(0, request.maxTokens).join('') } : whole;
+
+  const pictures = fields.messages.flatMap(({ content }) => (Array.isArray(content) ? content : []));
+  const inputTokens =
+    fields.messages.reduce((sum, message) => sum + countTokens(textOf(message)) + 4, 0) +
+    pictures.filter((part) => part.type === 'image_url').length * TOKENS_OF_A_PICTURE;
+  const outputTokens = countTokens(reply.content + reply.toolCalls.map((one) => one.name + one.arguments).join(''));
+  const usage = {
+    prompt_tokens: inputTokens,
+    completion_tokens: outputTokens,
+    total_tokens: inputTokens + outputTokens,
+  };
+  const hold = holdCost(call.state, account, model, { inputTokens, outputTokens });
+  releaseWhenClosed(call, account, hold);
+  const charge = () => chargeHold(account, hold, `chat ${model.name}`);
+
+  const finish_reason = isTooLong ? 'length' : reply.toolCalls.length ? 'tool_calls' : 'stop';
+  const id = `chatcmpl-${newId()}`;
+  const head = { id, created: Math.floor(Date.now() / 1000), model: model.model_id };
+
+  if (!request.stream) {
+    charge();
+    const tool_calls = reply.toolCalls.length ? callsForClient(reply.toolCalls, id) : undefined;
+    const message = { role: 'assistant', content: reply.content || null, tool_calls };
+    return { ...head, object: 'chat.completion', choices: [{ index: 0, message, finish_reason }], usage };
+  }
+
+  const event = (choices: object[], more: object = {}) =>
+    `data: ${JSON.stringify({ ...head, object: 'chat.completion.chunk', choices, ...more })}\n\n`;
+  function* events() {
+    for (const delta of deltasOf(reply, id)) yield event([{ index: 0, delta, finish_reason: null }]);
+    yield event([{ index: 0, delta: {}, finish_reason }]);
+    charge(); // what was cut off before its end costs nothing
+    yield event([], { usage });
+    yield 'data: [DONE]\n\n';
+  }
+  return new EventStream(events(), reply.gapMs ?? call.state.timing.chunk_ms);
+}
+
+const isToolCall: Check<Record<string, unknown>> = (value): value is Record<string, unknown> =>
+  isRecord(value) && isText(value.name) && (isText(value.arguments) || isRecord(value.arguments));
+
+function queueReplies(call: Call): object {
+  const given = call.body();
+  if (!Array.isArray(given)) throw new Refusal(400, 'The request must be a list of replies');
+  const replies = given.map((item, index): QueuedReply => {
+    const where = `reply ${index + 1}`;
+    const reply = readControl(
+      item,
+      {
+        content: optional(isText),
+        tool_calls: optional(listOf(isToolCall)),
+        contains: optional(isText),
+        gap_ms: optional(isNumber),
+      },
+      where,
+    );
+    if (!reply.content && !reply.tool_calls) throw new Refusal(400, `${where} has neither "content" nor "tool_calls"`);
+    const toolCalls = (reply.tool_calls ?? []).map(({ name, arguments: given }) => ({
+      name: name as string,
+      arguments: isText(given) ? given : JSON.stringify(given),
+    }));
+    return { content: reply.content ?? '', toolCalls, contains: reply.contains, gapMs: reply.gap_ms };
+  });
+  call.state.replies.push(...replies);
+  return { ok: true };
+}
+
+export const chatRoutes: Routes = {
+  'POST /api/gateway/chat/completions': complete,
+  'POST /_control/replies': queueReplies,
+};
