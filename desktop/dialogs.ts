@@ -2,8 +2,9 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute } from 'node:path';
+import type { OpenDialogOptions, OpenDialogReply, SaveDialogOptions, SaveDialogReply } from '../common/files.js';
 import type { AskingWindow } from '../common/operations.js';
-import type { Desktop, OpenDialogOptions, OpenDialogReply, SaveDialogOptions, SaveDialogReply } from './interface.js';
+import type { Desktop } from './interface.js';
 import { promptForPaths } from './pathPrompt.js';
 import { system } from './systems/index.js';
 import { MissingProgramError } from './systems/programs.js';

@@ -1,35 +1,6 @@
 // What the desktop layer offers to the services of the back end.
+import type { OpenDialogOptions, OpenDialogReply, SaveDialogOptions, SaveDialogReply } from '../common/files.js';
 import type { AskingWindow } from '../common/operations.js';
-
-export interface FileFilter {
-  name: string;
-  extensions: string[];
-}
-
-export interface OpenDialogOptions {
-  title?: string;
-  /** The folder in which the dialog opens, or the proposed file. */
-  defaultPath?: string;
-  filters?: FileFilter[];
-  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory')[];
-}
-
-export interface OpenDialogReply {
-  canceled: boolean;
-  filePaths: string[];
-}
-
-export interface SaveDialogOptions {
-  title?: string;
-  /** The proposed file: a name, or a whole path. */
-  defaultPath?: string;
-  filters?: FileFilter[];
-}
-
-export interface SaveDialogReply {
-  canceled: boolean;
-  filePath: string;
-}
 
 export interface Desktop {
   /** Fails when no dialog can be shown. A second dialog of one window answers as cancelled while the first is open. */

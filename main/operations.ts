@@ -1,7 +1,15 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
 import { cloudOperations, llmOperations, modelOperations } from './agent/operations.js';
-import { dataDirOperations, settingsOperations } from './core/operations.js';
+import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
+import {
+  appOperations,
+  clipboardOperations,
+  dialogOperations,
+  readFileBase64,
+  shellOperations,
+  windowOperations,
+} from './files/operations.js';
 import { preloadThumbnails } from './files/thumbnails.js';
 import {
   botOperations,
@@ -14,14 +22,20 @@ import {
 export const operations = {
   persona: personaOperations,
   bot: botOperations,
-  chat: conversationOperations,
+  chat: { ...conversationOperations, readFileBase64 },
   usage: usageOperations,
   promptPreset: promptPresetOperations,
   cloud: { getDeviceId, ...cloudOperations },
   dataDir: dataDirOperations,
+  migration: migrationOperations,
   llm: llmOperations,
   model: modelOperations,
   settings: settingsOperations,
   imageGen: { preloadThumbnails },
+  clipboard: clipboardOperations,
+  dialog: dialogOperations,
+  shell: shellOperations,
+  app: appOperations,
+  window: windowOperations,
 };
 export type Operations = typeof operations;

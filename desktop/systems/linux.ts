@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { FileFilter } from '../interface.js';
+import type { FileFilter } from '../../common/files.js';
 import { handOver, MissingProgramError, runProgram } from './programs.js';
 import type { DialogRequest, System } from './system.js';
 

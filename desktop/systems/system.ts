@@ -1,4 +1,4 @@
-import type { FileFilter } from '../interface.js';
+import type { FileFilter } from '../../common/files.js';
 
 export interface DialogRequest {
   kind: 'file' | 'folder' | 'save';

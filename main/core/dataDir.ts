@@ -16,12 +16,28 @@ export const DATABASE_FILE = 'trellisk.db';
 /** What belongs to the installation and not to the data, although both may share one folder. */
 export const INSTALLATION_FILES = [CONFIG_FILE, DEVICE_ID_FILE];
 
+/** The folders in which the services keep their files. */
+export const DATA_FOLDERS = [
+  'workspaces',
+  'images',
+  'gallery-uploads',
+  'matting',
+  'canvas',
+  'videos',
+  'tmp',
+  'creative-template-uploads',
+  'skills',
+  'backups',
+];
+
 export interface DataDirConfig {
   dataDir?: string;
   /** The directory used before the last change, while its files may still be taken over. */
   oldDataDir?: string;
   /** The directory whose database a start has just made, while another directory's files may replace it. */
   freshDatabase?: string;
+  /** Whether the old directory's database has come over, so that deleting that directory loses none. */
+  tookDatabase?: boolean;
 }
 
 let current: string | undefined;
@@ -99,15 +115,21 @@ function chooseDataDir(dir: string, { leavesData }: { leavesData: boolean }): Da
   } catch (error) {
     return { ok: false, reason: `无法创建数据目录：${(error as Error).message}` };
   }
-  const config = readDataDirConfig();
   const inUse = getDataDir();
-  if (leavesData && inUse !== chosen && !isRootDir(inUse)) {
-    config.oldDataDir = inUse;
-    delete config.freshDatabase;
-  }
+  const leavesInUse = leavesData && inUse !== chosen && !isRootDir(inUse);
+  const config = leavesInUse ? { ...withoutOldDir(readDataDirConfig()), oldDataDir: inUse } : readDataDirConfig();
   writeDataDirConfig({ ...config, dataDir: chosen });
   writeMarker(chosen);
   return { ok: true, needsRelaunch: !isDataDirActivated() };
+}
+
+function withoutOldDir({ oldDataDir, freshDatabase, tookDatabase, ...rest }: DataDirConfig): DataDirConfig {
+  return rest;
+}
+
+/** Forgets the directory used before; its files stay where they are. */
+export function clearOldDataDir(): void {
+  writeDataDirConfig(withoutOldDir(readDataDirConfig()));
 }
 
 /** Records that the application has used a directory. */

@@ -4,20 +4,16 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { runSeeders } from '../seeders.js';
 import { applicationRoot } from './application.js';
-import { DATABASE_FILE, getDataDir, isFirstLaunch, noteFreshDatabase } from './dataDir.js';
+import { DATABASE_FILE, getDataDir, noteFreshDatabase } from './dataDir.js';
 import { runMigrations } from './schemaSteps.js';
 
 let open: Database.Database | undefined;
 let state: 'available' | 'moving' | 'ended' = 'available';
+/** Whether this process created the file, so that nothing of the user's was in it before. */
 let madeFile = false;
 
 export function getDatabasePath(): string {
   return join(getDataDir(), DATABASE_FILE);
-}
-
-/** Whether this process created the database file, so that nothing of the user's was in it before. */
-export function isDatabaseOfThisStart(): boolean {
-  return madeFile;
 }
 
 /** The open store. The first call opens it and brings an older file up to date. */
@@ -27,12 +23,11 @@ export function getDatabase(): Database.Database {
   if (state === 'ended') throw new Error('The store is closed because the application is ending');
   const path = getDatabasePath();
   if (!existsSync(path)) {
-    isFirstLaunch(); // it looks for this file, so it must be answered before
     noteFreshDatabase();
     madeFile = true;
   }
-  open = new Database(path); // in its place before the steps and seeders run, since they ask for it too
   try {
+    open = new Database(path); // in its place before the steps and seeders run, since they ask for it too
     open.pragma('journal_mode = WAL');
     open.pragma('synchronous = FULL'); // a power cut must not take what was answered as saved
     open.pragma('foreign_keys = ON');
@@ -41,16 +36,17 @@ export function getDatabase(): Database.Database {
     runSeeders();
     return open;
   } catch (error) {
-    closeDatabase(); // the next call tries everything again
-    throw error;
+    const failed = open;
+    open = undefined; // the next call tries everything again
+    failed?.close();
+    throw new Error(`无法打开数据库 ${path}：${(error as Error).message}`, { cause: error });
   }
 }
 
 /** Closes the store; the next `getDatabase` opens it again. */
 export function closeDatabase(): void {
-  const closing = open;
+  open?.close();
   open = undefined;
-  closing?.close();
 }
 
 /** Closes the store at quit: whoever comes late gets an error instead of a file that opens again. */
@@ -59,12 +55,14 @@ export function closeDatabaseForGood(): void {
   closeDatabase();
 }
 
-/** Keeps the store closed while its file is copied or replaced. */
-export async function whileDatabaseIsClosed<T>(work: () => Promise<T>): Promise<T> {
+/** Keeps the store closed while its file is copied or replaced. `work` learns whether this process created that file. */
+export async function whileDatabaseIsClosed<T>(work: (isOfThisStart: boolean) => Promise<T>): Promise<T> {
+  closeDatabase();
+  const isOfThisStart = madeFile;
+  madeFile = false;
   state = 'moving';
   try {
-    closeDatabase();
-    return await work();
+    return await work(isOfThisStart);
   } finally {
     if (state === 'moving') state = 'available';
   }

@@ -1,5 +1,6 @@
 import { withWindow } from '../../common/operations.js';
 import { getDataDir, initDataDir, isDataDirActivated, isFirstLaunch, pickDataDir, setDataDir } from './dataDir.js';
+import { abandonOldDataDir, checkMigration, deleteOldDir, skipMigration, startMigration } from './dataMigration.js';
 import { getAllSettings, getSetting, setSetting } from './settings.js';
 
 export const dataDirOperations = {
@@ -15,4 +16,12 @@ export const settingsOperations = {
   get: getSetting,
   set: setSetting,
   getAll: getAllSettings,
+};
+
+export const migrationOperations = {
+  check: checkMigration,
+  start: withWindow(startMigration),
+  deleteOld: deleteOldDir,
+  skip: skipMigration,
+  abandon: abandonOldDataDir,
 };

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { access, mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join, normalize } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { ThumbnailPreloadResult } from '../../common/files.js';
 import { getDataDir } from '../core/dataDir.js';
 import { replaceFile } from '../core/files.js';
 import { openImage } from '../core/images.js';
@@ -13,14 +14,6 @@ const THUMB_MAX = 360;
 const QUALITY = 85;
 /** Lets other work run between two thumbnails. */
 const PAUSE_MS = 16;
-
-export interface ThumbnailPreloadResult {
-  /** Files whose thumbnail exists now. */
-  ready: number;
-  /** Files that had to be made. */
-  queued: number;
-  failed: number;
-}
 
 export interface Picture {
   bytes: Uint8Array;

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { getDatabase } from '../core/database.js';
 import { useTemporaryUserData } from '../testing.js';
-import { createBot, getBot, listBots, removeFromBots, updateBot } from './bots.js';
+import { createBot, getBot, listBots, updateBot } from './bots.js';
 import { createPersona, deletePersona } from './personas.js';
 
 useTemporaryUserData();
@@ -37,11 +36,9 @@ test('an update keeps what is left out, and null clears a reference alone', () =
   expect(updateBot('nobody', { name: 'x' })).toBeNull();
 });
 
-test('what is deleted elsewhere leaves the agents that name it, and nothing else changes there', () => {
+test('an agent outlives its persona', () => {
   const persona = createPersona({ name: '角色', system_prompt: '…' });
-  const bot = createBot({ name: '助手', persona_id: persona.id, skill_ids: ['s1', 's10', 's2'], mcp_ids: ['s1'] });
-  getDatabase().prepare("UPDATE bots SET skill_ids = 'broken' WHERE id <> ?").run(bot.id);
-  removeFromBots('skill_ids', 's1');
+  const bot = createBot({ name: '助手', persona_id: persona.id });
   deletePersona(persona.id);
-  expect(getBot(bot.id)).toEqual({ ...bot, persona_id: null, skill_ids: ['s10', 's2'] });
+  expect(getBot(bot.id)).toEqual({ ...bot, persona_id: null });
 });

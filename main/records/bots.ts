@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { Bot, BotInput, BotUpdate } from '../../common/records/bot.js';
 import { parseColumn, toFlag } from '../core/columns.js';
 import { getDatabase } from '../core/database.js';
+import type { AgentList } from './agentLists.js';
 import { cancelTurns } from './turns.js';
 
-type IdList = 'kb_category_ids' | 'skill_ids' | 'mcp_ids' | 'prompt_skill_dirs';
-type BotRow = Omit<Bot, IdList> & Record<IdList, string>;
+type BotRow = Omit<Bot, AgentList> & Record<AgentList, string>;
 
 function parseBot(row: BotRow): Bot {
   return {
@@ -93,14 +93,4 @@ export async function deleteBot(id: string): Promise<boolean> {
   const conversations = getDatabase().prepare<[string], string>('SELECT id FROM conversations WHERE bot_id = ?');
   await cancelTurns(conversations.pluck().all(id));
   return getDatabase().prepare('DELETE FROM bots WHERE id = ?').run(id).changes > 0;
-}
-
-/** Takes what has been deleted elsewhere out of every agent that names it, and changes nothing else there. */
-export function removeFromBots(list: IdList, id: string): void {
-  getDatabase()
-    .prepare(
-      `UPDATE bots SET ${list} = (SELECT json_group_array(value) FROM json_each(${list}) WHERE value <> @id)
-       WHERE CASE WHEN json_valid(${list}) THEN EXISTS (SELECT 1 FROM json_each(${list}) WHERE value = @id) END`,
-    )
-    .run({ id });
 }

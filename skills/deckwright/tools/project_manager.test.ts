@@ -75,7 +75,10 @@ describe('init', () => {
 });
 
 test.each([
-  { args: [], stdout: 'Usage: node project_manager.cjs <command> [args]\nCommands: init, validate, info\n' },
+  {
+    args: [],
+    stdout: 'Usage: node project_manager.cjs <command> [args]\nCommands: init, import-sources, validate, info\n',
+  },
   { args: ['toString'], stdout: '[ERROR] Unknown command: toString\n' },
   { args: ['info'], stdout: '[ERROR] Project path required\n' },
 ])('answers the wrong command line $args', async ({ args, stdout }) => {

@@ -1,4 +1,5 @@
 import { initProject } from '../project/create.js';
+import { importSources } from '../project/importSources.js';
 import { getProjectInfo, validateProject } from '../project/inspect.js';
 import { messageOf, runMain, startCommand } from '../shared/tool.js';
 
@@ -29,6 +30,19 @@ function init([name, ...options]: string[]): number {
   }
   const path = initProject(name, chosen.get('--format') as string, chosen.get('--dir') as string);
   console.log(`[OK] Project initialized: ${path}`);
+  return 0;
+}
+
+function importCommand(args: string[]): number {
+  const path = requireProject(args);
+  const words = args.slice(1);
+  const sources = words.filter((word) => word !== '--move' && word !== '--copy');
+  const summary = importSources(path, sources, words.includes('--move') && !words.includes('--copy'));
+  console.log(`[OK] Imported sources into: ${path}`);
+  printList('Archived:', summary.archived);
+  printList('Markdown:', summary.markdown);
+  printList('Notes:', summary.notes);
+  printList('Skipped:', summary.skipped);
   return 0;
 }
 
@@ -63,6 +77,7 @@ function info(args: string[]): number {
 
 const COMMANDS = new Map([
   ['init', init],
+  ['import-sources', importCommand],
   ['validate', validate],
   ['info', info],
 ]);
