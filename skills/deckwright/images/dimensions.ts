@@ -1,0 +1,26 @@
+import { type ImageSize, readImageSize } from '../shared/imageHeader.js';
+
+function readWebpSize(bytes: Buffer): ImageSize | undefined {
+  const kind = bytes.toString('latin1', 12, 16);
+  if (kind === 'VP8 ') return { width: bytes.readUInt16LE(26) & 0x3fff, height: bytes.readUInt16LE(28) & 0x3fff };
+  if (kind !== 'VP8L') return undefined;
+  const bits = bytes.readUInt32LE(21);
+  return { width: (bits & 0x3fff) + 1, height: ((bits >>> 14) & 0x3fff) + 1 };
+}
+
+function readOtherSize(bytes: Buffer): ImageSize | undefined {
+  const begins = (signature: string, at = 0) => bytes.toString('latin1', at, at + signature.length) === signature;
+  if (begins('GIF')) return { width: bytes.readUInt16LE(6), height: bytes.readUInt16LE(8) };
+  // a negative height says that the rows go from top to bottom
+  if (begins('BM')) return { width: bytes.readInt32LE(18), height: Math.abs(bytes.readInt32LE(22)) };
+  return begins('RIFF') && begins('WEBP', 8) ? readWebpSize(bytes) : undefined;
+}
+
+/** The pixel size in the header of a PNG, JPEG, GIF, BMP or plain WebP file, whatever its name says. */
+export function getImageDimensions(bytes: Buffer): ImageSize | undefined {
+  try {
+    return readImageSize(bytes) ?? readOtherSize(bytes);
+  } catch {
+    return undefined; // the header is cut off
+  }
+}

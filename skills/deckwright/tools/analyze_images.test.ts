@@ -1,0 +1,90 @@
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { useSkill } from '../testing.js';
+
+const { run, workFolder, writeFiles } = useSkill();
+
+const blank = (width: number, height: number) =>
+  sharp({ create: { width, height, channels: 3, background: '#0076a8' } });
+
+/** A 24-bit BMP whose rows go from top to bottom. */
+function bmp(width: number, height: number): Buffer {
+  const bytes = Buffer.alloc(54 + width * height * 3);
+  bytes.write('BM');
+  bytes.writeUInt32LE(bytes.length, 2);
+  bytes.writeUInt32LE(54, 10);
+  bytes.writeUInt32LE(40, 14);
+  bytes.writeInt32LE(width, 18);
+  bytes.writeInt32LE(-height, 22);
+  bytes.writeUInt16LE(1, 26);
+  bytes.writeUInt16LE(24, 28);
+  return bytes;
+}
+
+test('measures pictures by their content and reports them with layout proposals', async () => {
+  const camera = blank(300, 200).withExif({ IFD0: { Copyright: 'a'.repeat(3000) } });
+  writeFiles({
+    'deck/images/a, "b".png': await blank(1125, 1000).png().toBuffer(),
+    'deck/images/baseline.JPG': await camera.jpeg().toBuffer(),
+    'deck/images/progressive.jpeg': await blank(100, 300).jpeg({ progressive: true }).toBuffer(),
+    'deck/images/really-a-png.jpg': await blank(640, 480).png().toBuffer(),
+    'deck/images/g.gif': await blank(31, 17).gif().toBuffer(),
+    'deck/images/lossy.webp': await blank(1920, 1080).webp().toBuffer(),
+    'deck/images/lossless.webp': await blank(4000, 1500).webp({ lossless: true }).toBuffer(),
+    'deck/images/top-down.bmp': bmp(5, 7),
+    'deck/images/scan.tif': await blank(9, 9).tiff().toBuffer(),
+    'deck/images/cut.png': Buffer.from('\x89PNG', 'latin1'),
+    'deck/images/clear.webp': await blank(9, 9).ensureAlpha(0.5).webp().toBuffer(),
+    'deck/images/folder.png/notes.txt': '',
+    'deck/images/.png': '',
+  });
+  symlinkSync('nowhere', join(workFolder, 'deck/images/lost.png'));
+  symlinkSync('circle.png', join(workFolder, 'deck/images/circle.png'));
+  const { status, stdout, stderr } = await run('analyze_images', ['deck/images']);
+  expect({ status, stderr }).toEqual({ status: 0, stderr: '' });
+  expect(stdout.match(/^\[WARN\].*$/gm)).toEqual(
+    ['clear.webp', 'cut.png', 'scan.tif'].map((name) => `[WARN] Cannot read ${name}`),
+  );
+  expect(stdout).toContain('Canvas: PPT 16:9 (1280x720)\n');
+  expect(stdout).toContain('No. Width  Height Ratio  Size      Category            Img (SxS)     Filename\n');
+  expect(stdout).toMatch(/^5 {3}1920 {3}1080 {3}1\.78 {3}\d+\.\dKB +Wide landscape {6}812x457 {7}lossy\.webp$/m);
+
+  const path = join(workFolder, 'deck/image_analysis.csv');
+  expect(stdout.endsWith(`Total: 8 images\n\n\nCSV saved to: ${path}\n`)).toBe(true);
+  const rows = readFileSync(path, 'utf8').replace(/,\d+\.\d,(?=[A-Z])/g, ',KB,');
+  expect(rows).toBe(`No,Filename,Width,Height,AspectRatio,SizeKB,Category,ImageArea_SxS,TextArea_SxS
+1,"a, ""b"".png",1125,1000,1.13,KB,Near square,675x600,465x600
+2,baseline.JPG,300,200,1.50,KB,Standard landscape,812x541,328x600
+3,g.gif,31,17,1.82,KB,Wide landscape,812x445,328x600
+4,lossless.webp,4000,1500,2.67,KB,Ultra-wide,812x305,328x600
+5,lossy.webp,1920,1080,1.78,KB,Wide landscape,812x457,328x600
+6,progressive.jpeg,100,300,0.33,KB,Portrait,200x600,940x600
+7,really-a-png.jpg,640,480,1.33,KB,Standard landscape,800x600,340x600
+8,top-down.bmp,5,7,0.71,KB,Portrait,429x600,711x600
+`);
+});
+
+test('leaves the layout out for canvases that are no slides', async () => {
+  writeFiles({ 'post/images/a.png': await blank(90, 90).png().toBuffer() });
+  const { stdout } = await run('analyze_images', ['--canvas', 'wechat', 'post/images']);
+  expect(stdout).toContain('Canvas: WeChat (900x383)\n');
+  const csv = readFileSync(join(workFolder, 'post/image_analysis.csv'), 'utf8');
+  expect(csv).toMatch(
+    /^No,Filename,Width,Height,AspectRatio,SizeKB,Category\n1,a\.png,90,90,1\.00,0\.\d,Near square\n$/,
+  );
+});
+
+test.each([
+  { args: [], line: 'Usage: node analyze_images.cjs <images_dir> [--canvas ppt169]', status: 1 },
+  { args: ['--canvas'], line: `Error: Not a directory: ${join(workFolder, '--canvas')}`, status: 1 },
+  { args: ['bare/images', '--canvas', 'xhs'], line: 'Error: Unknown canvas: xhs', status: 1 },
+  { args: ['bare/images'], line: 'No image files found.', status: 0 },
+])('without pictures to read: $args', async ({ args, line, status }) => {
+  writeFiles({ 'bare/images/notes.txt': '' });
+  const outcome = await run('analyze_images', args);
+  expect(outcome).toMatchObject({ status, stderr: '' });
+  expect(outcome.stdout.trimEnd().split('\n').pop()).toBe(line);
+  expect(existsSync(join(workFolder, 'bare/image_analysis.csv'))).toBe(false);
+});
