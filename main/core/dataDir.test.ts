@@ -46,7 +46,7 @@ test('the first launch is over with the first choice and leaves no directory beh
   expect(first.isFirstLaunch()).toBe(true);
   expect(first.initDataDir(chosen)).toEqual({ ok: true, needsRelaunch: true });
   expect(first.isFirstLaunch()).toBe(false);
-  expect(first.readDataDirConfig()).toEqual({ dataDir: chosen });
+  expect(first.readDataDirConfig()).toEqual({ dataDir: chosen, freshDatabase: userData });
 
   rmSync(configFile);
   expect((await restart()).isFirstLaunch()).toBe(false); // an older installation in the default directory

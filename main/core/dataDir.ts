@@ -34,7 +34,7 @@ export interface DataDirConfig {
   dataDir?: string;
   /** The directory used before the last change, while its files may still be taken over. */
   oldDataDir?: string;
-  /** The directory whose database a start has just made, while another directory's files may replace it. */
+  /** A directory whose database the application made by itself: another directory's may replace it. */
   freshDatabase?: string;
   /** Whether the old directory's database has come over, so that deleting that directory loses none. */
   tookDatabase?: boolean;
@@ -115,12 +115,17 @@ function chooseDataDir(dir: string, { leavesData }: { leavesData: boolean }): Da
   } catch (error) {
     return { ok: false, reason: `无法创建数据目录：${(error as Error).message}` };
   }
-  const inUse = getDataDir();
-  const leavesInUse = leavesData && inUse !== chosen && !isRootDir(inUse);
-  const config = leavesInUse ? { ...withoutOldDir(readDataDirConfig()), oldDataDir: inUse } : readDataDirConfig();
-  writeDataDirConfig({ ...config, dataDir: chosen });
+  writeDataDirConfig({ ...leaveDirInUse(readDataDirConfig(), chosen, leavesData), dataDir: chosen });
   writeMarker(chosen);
   return { ok: true, needsRelaunch: !isDataDirActivated() };
+}
+
+function leaveDirInUse(config: DataDirConfig, chosen: string, leavesData: boolean): DataDirConfig {
+  const inUse = getDataDir();
+  if (inUse === chosen || isRootDir(inUse)) return config;
+  if (!leavesData) return { ...config, freshDatabase: inUse }; // should the user ever come back to it
+  const left = { ...withoutOldDir(config), oldDataDir: inUse };
+  return config.freshDatabase === chosen ? { ...left, freshDatabase: chosen } : left;
 }
 
 function withoutOldDir({ oldDataDir, freshDatabase, tookDatabase, ...rest }: DataDirConfig): DataDirConfig {

@@ -88,6 +88,18 @@ test('after some days with the question put off, the user finds the old records,
   expect(await later.checkMigration()).toMatchObject({ conflictCount: 3 }); // now everything is there
 });
 
+test("the database that the first launch left in the default directory is nobody's", async () => {
+  (await restart()).initDataDir(newDir);
+  const working = await restart();
+  expect(await working.checkMigration()).toMatchObject({ needed: false });
+  working.setSetting('mine', 'old');
+  working.setDataDir(userData);
+  const back = await restart();
+  expect(await back.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
+  expect(await back.migrateFiles(() => {})).toMatchObject({ success: true });
+  expect(back.getSetting('mine')).toBe('old');
+});
+
 test('a directory that had a database keeps it, and the old one is saved before its directory goes', async () => {
   write(newDir, { 'images/s/a.png': 'other' });
   await changeDirectory();
