@@ -1,4 +1,5 @@
 // What passes between the chat page and the back end while an agent answers.
+import type { Message } from './records/conversation.js';
 import type { FileWritePreview } from './tools.js';
 
 export interface ToolCall {
@@ -83,4 +84,12 @@ export interface ToolApprovalRequest {
 export interface ConversationTitleUpdate {
   conversationId: string;
   title: string;
+}
+
+/** A picture that was ordered in a conversation is ready, or has failed. */
+export interface AppendedChatMessage {
+  conversationId: string;
+  /** Of the turn that ordered it. */
+  requestId: string;
+  message: Message;
 }

@@ -1,9 +1,12 @@
 // Every event that the back end pushes to pages, with its payload.
-import type { ChatStreamEvent } from './chat.js';
+import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from './chat.js';
 import type { MigrationProgress } from './migration.js';
 
 export interface PushEvents {
   'chat:stream': ChatStreamEvent;
+  'chat:toolApproval': ToolApprovalRequest;
+  'chat:titleUpdated': ConversationTitleUpdate;
+  'chat:appendMessage': AppendedChatMessage;
   'cloud:tokenUpdated': { token: string };
   'cloud:authExpired': { reason: string };
   'migration:progress': MigrationProgress;

@@ -1,5 +1,5 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
-import { cloudOperations, llmOperations, modelOperations } from './agent/operations.js';
+import { chatTurnOperations, cloudOperations, llmOperations, modelOperations } from './agent/operations.js';
 import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
 import {
@@ -22,7 +22,7 @@ import {
 export const operations = {
   persona: personaOperations,
   bot: botOperations,
-  chat: { ...conversationOperations, readFileBase64 },
+  chat: { ...conversationOperations, ...chatTurnOperations, readFileBase64 },
   usage: usageOperations,
   promptPreset: promptPresetOperations,
   cloud: { getDeviceId, ...cloudOperations },

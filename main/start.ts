@@ -14,6 +14,7 @@ import { openExternal, openPath, showErrorBox, showItemInFolder } from '../deskt
 import { type Resumed, startAgain, takeResumed } from '../desktop/relaunch.js';
 import { createSecretStore } from '../desktop/secrets.js';
 import { type ApplicationWindow, createApplicationWindow } from '../desktop/window.js';
+import { connectTurns } from './agent/lifecycle.js';
 import { applicationRoot } from './core/application.js';
 import { getWindowCloseBehavior } from './core/closeBehavior.js';
 import { closeDatabaseForGood, getDatabase } from './core/database.js';
@@ -220,6 +221,7 @@ async function start() {
     });
   }
   const prepared = window?.prepare(); // the browser starts while the services do
+  connectTurns();
   await tryToStartServices();
   await prepared;
   lock.serve(answerOtherStart);

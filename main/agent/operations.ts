@@ -1,4 +1,7 @@
+import type { ChatSendRequest } from '../../common/chat.js';
 import { withWindow } from '../../common/operations.js';
+import { respondToolApproval } from './approvals.js';
+import { sendMessage } from './chatTurn.js';
 import {
   getCloudEmbeddingState,
   setCloudEmbeddingModels,
@@ -16,6 +19,7 @@ import {
 } from './modelProviders.js';
 import { callLLMFromPage, cancelLLMFromPage } from './pageCalls.js';
 import { fetchRemoteModels } from './remoteModels.js';
+import { cancelChat, isChatActive } from './runningTurns.js';
 
 export const cloudOperations = {
   setToken: setCloudToken,
@@ -39,4 +43,12 @@ export const modelOperations = {
 export const llmOperations = {
   call: withWindow(callLLMFromPage),
   cancel: cancelLLMFromPage,
+};
+
+/** The part of `chat` that needs a model. */
+export const chatTurnOperations = {
+  sendMessage: withWindow((window, request: ChatSendRequest) => sendMessage(window, request)),
+  cancel: cancelChat,
+  isActive: isChatActive,
+  respondToolApproval,
 };

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import type { ModelMessage } from '../../common/chat.js';
-import { cutHistoryWindow, estimateMessagesTokens, estimateTokens, getModelPromptBudget } from './promptBudget.js';
+import {
+  estimateMessagesTokens,
+  estimateTokens,
+  fitToBudget,
+  getModelPromptBudget,
+  repairHistoryHead,
+} from './promptBudget.js';
 
 test.each([
   ['claude-3-5-sonnet', 150_000],
@@ -37,12 +43,15 @@ const call = (...ids: string[]): ModelMessage => ({
 const result = (id: string, content = ''): ModelMessage => ({ role: 'tool', content, tool_call_id: id });
 const say = (content: string): ModelMessage => ({ role: 'user', content });
 
-test('the window never splits a tool exchange, and the newest message always stays', () => {
-  const old = Array.from({ length: 9 }, (_, index) => say(`${index}`));
-  const exchange = [call('a', 'b'), result('a'), result('b')];
-  const cut = cutHistoryWindow([...exchange, ...old, say('new')], 1000);
-  expect(cut).toEqual([...old, say('new')]);
+test('the window is cut from its front and never splits a tool exchange; the newest message always stays', () => {
   const long = say('x'.repeat(4000));
-  expect(cutHistoryWindow([long, ...exchange, say('new')], 100)).toEqual([say('new')]);
-  expect(cutHistoryWindow([long, long, long], -5)).toHaveLength(1);
+  const exchange = [call('a', 'b'), result('a'), result('b')];
+  expect(fitToBudget([long, ...exchange, say('new')], 100)).toEqual([say('new')]);
+  expect(fitToBudget([...exchange, say('new')], 100)).toEqual([...exchange, say('new')]);
+  expect(fitToBudget([long, long, long], -5)).toEqual([long]);
+  expect(repairHistoryHead([result('a'), say('1'), call('c'), say('2'), call('d')])).toEqual([
+    say('1'),
+    call('c'),
+    say('2'),
+  ]);
 });

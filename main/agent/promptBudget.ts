@@ -1,5 +1,5 @@
 // How much of a conversation fits into a model's context.
-import type { ModelMessage } from '../../common/chat.js';
+import type { ModelMessage, ToolCall } from '../../common/chat.js';
 
 /** The newest 2 × 6 messages go to the model; the conversation's summary leaves out as many. */
 export const RECENT_ROUNDS = 6;
@@ -57,15 +57,21 @@ export function estimateMessagesTokens(messages: ModelMessage[]): number {
   }, 0);
 }
 
-/** Cuts a converted history to what fits. Its last message, the user's new one, always stays. */
-export function cutHistoryWindow(history: ModelMessage[], budget: number): ModelMessage[] {
-  let window = repairHistoryHead(history.slice(-2 * RECENT_ROUNDS));
-  while (window.length > 2 && estimateMessagesTokens(window) > budget) window = repairHistoryHead(window.slice(2));
-  return window;
+/** Shortens the history window from its front. Its last message, the user's new one, always stays. */
+export function fitToBudget(window: ModelMessage[], budget: number): ModelMessage[] {
+  let fitting = window;
+  while (fitting.length > 2 && estimateMessagesTokens(fitting) > budget) fitting = repairHistoryHead(fitting.slice(2));
+  return fitting;
+}
+
+interface HistoryEntry {
+  role: string;
+  tool_calls?: ToolCall[];
+  tool_call_id?: string;
 }
 
 /** Leaves out tool messages without their call, and calls without their answers, at either end. */
-export function repairHistoryHead(messages: ModelMessage[]): ModelMessage[] {
+export function repairHistoryHead<Entry extends HistoryEntry>(messages: Entry[]): Entry[] {
   let start = 0;
   while (messages[start]?.role === 'tool') start++;
   if (hasUnansweredCalls(messages, start)) start++;
@@ -74,9 +80,7 @@ export function repairHistoryHead(messages: ModelMessage[]): ModelMessage[] {
   return messages.slice(start, end);
 }
 
-function hasUnansweredCalls(messages: ModelMessage[], index: number): boolean {
-  const message = messages[index];
-  if (message?.role !== 'assistant' || !message.tool_calls?.length) return false;
-  const answered = new Set(messages.slice(index + 1).map((later) => later.role === 'tool' && later.tool_call_id));
-  return message.tool_calls.some(({ id }) => id && !answered.has(id));
+function hasUnansweredCalls(messages: HistoryEntry[], index: number): boolean {
+  const answered = new Set(messages.slice(index + 1).map(({ role, tool_call_id }) => role === 'tool' && tool_call_id));
+  return (messages[index]?.tool_calls ?? []).some(({ id }) => id && !answered.has(id));
 }

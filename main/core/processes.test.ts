@@ -2,20 +2,12 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
+import { isAlive } from '../testing/processes.js';
 import { killProgram, runCommandLine, startProgram, terminateProgram } from './processes.js';
 
 const folder = mkdtempSync(join(tmpdir(), 'trellisk-processes-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 const limits = { cwd: folder, timeoutMs: 10_000, maxOutputBytes: 1000 };
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z '); // nobody may have collected it yet
-  } catch {
-    return false;
-  }
-}
 
 /** A command whose child writes down its own id and then outlasts every test. */
 const withChild = (name: string) => `sh -c 'echo $$ > ${name}; exec sleep 60'; echo never`;

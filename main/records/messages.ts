@@ -5,16 +5,16 @@ import { getDatabase } from '../core/database.js';
 
 type MessageRow = Omit<Message, 'attachments' | 'tool_calls'> & { attachments: string; tool_calls: string };
 
+function parseMessage(row: MessageRow): Message {
+  return { ...row, attachments: parseColumn(row.attachments, []), tool_calls: parseColumn(row.tool_calls, []) };
+}
+
 /** A conversation's messages in the order in which they were added, also within one millisecond. */
 export function getMessages(conversationId: string): Message[] {
   const rows = getDatabase()
     .prepare<[string], MessageRow>('SELECT * FROM messages WHERE conversation_id = ? ORDER BY created_at, rowid')
     .all(conversationId);
-  return rows.map((row) => ({
-    ...row,
-    attachments: parseColumn(row.attachments, []),
-    tool_calls: parseColumn(row.tool_calls, []),
-  }));
+  return rows.map(parseMessage);
 }
 
 export function addMessage(data: MessageInput): Message {
@@ -45,4 +45,42 @@ export function addMessage(data: MessageInput): Message {
       .run(message.created_at, message.conversation_id);
   })();
   return message;
+}
+
+/** At most `limit` messages in their stored order, counted from the newest; `skip` of the newest are left out. */
+export function getNewestMessages(conversationId: string, limit: number, skip = 0): Message[] {
+  return getDatabase()
+    .prepare<[string, number, number], MessageRow>(
+      'SELECT * FROM messages WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?',
+    )
+    .all(conversationId, limit, skip)
+    .map(parseMessage)
+    .reverse();
+}
+
+/** What user and assistant wrote, without attachments and tool calls. */
+export function getSpokenMessages(conversationId: string): Pick<Message, 'role' | 'content'>[] {
+  return getDatabase()
+    .prepare<[string], Pick<Message, 'role' | 'content'>>(
+      `SELECT role, content FROM messages WHERE conversation_id = ? AND role IN ('user', 'assistant')
+       ORDER BY created_at, rowid`,
+    )
+    .all(conversationId);
+}
+
+/** Like `getNewestMessages`, but only what user messages have attached. */
+export function getMessagesWithAttachments(
+  conversationId: string,
+  limit: number,
+  skip: number,
+): Pick<Message, 'id' | 'attachments'>[] {
+  return getDatabase()
+    .prepare<[string, number, number], Pick<MessageRow, 'id' | 'attachments'>>(
+      `SELECT id, attachments FROM messages
+       WHERE conversation_id = ? AND role = 'user' AND octet_length(attachments) > 2
+       ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
+    )
+    .all(conversationId, limit, skip)
+    .map(({ id, attachments }) => ({ id, attachments: parseColumn(attachments, []) }))
+    .reverse();
 }

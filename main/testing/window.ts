@@ -4,19 +4,42 @@ import type { AskingWindow } from '../../common/operations.js';
 export interface TestWindow extends AskingWindow {
   /** What was pushed to it, in order. */
   pushed: { event: keyof PushEvents; payload: unknown }[];
-  closed: boolean;
+  /** Called with every event, so that a test can answer. */
+  onPush<Name extends keyof PushEvents>(event: Name, listener: (payload: PushEvents[Name]) => void): void;
+  /** What a reload of the page or the end of the window does. */
+  leavePage(): void;
+  close(): void;
 }
 
 export function createTestWindow(): TestWindow {
+  let closed = false;
+  const listeners: [string, (payload: never) => void][] = [];
+  const leaving = new Set<() => void>();
   const window: TestWindow = {
     id: 'window',
     kind: 'window',
     pushed: [],
-    closed: false,
-    push: (event, payload) => void window.pushed.push({ event, payload }),
+    onPush: (event, listener) => void listeners.push([event, listener]),
+    push(event, payload) {
+      if (closed) return;
+      window.pushed.push({ event, payload });
+      for (const [name, listener] of listeners) if (name === event) listener(payload as never);
+    },
     ask: () => Promise.reject(new Error('No test expected a question to the page')),
-    isClosed: () => window.closed,
-    whenPageLeaves: () => () => {},
+    isClosed: () => closed,
+    whenPageLeaves(run) {
+      leaving.add(run);
+      return () => leaving.delete(run);
+    },
+    leavePage() {
+      const runs = [...leaving];
+      leaving.clear();
+      for (const run of runs) run();
+    },
+    close() {
+      closed = true;
+      window.leavePage();
+    },
   };
   return window;
 }

@@ -1,0 +1,44 @@
+// What a turn gives to the model: system messages, then as much of the conversation as fits.
+import type { ModelMessage } from '../../common/chat.js';
+import type { Message } from '../../common/records/conversation.js';
+import { getSpokenMessages } from '../records/messages.js';
+import { excerptDocument } from './documentExcerpts.js';
+import { toModelMessage } from './history.js';
+import { KNOWLEDGE_ONLY, retrieveKnowledge } from './knowledgeContext.js';
+import { estimateMessagesTokens, fitToBudget, getModelPromptBudget } from './promptBudget.js';
+import { getSummary } from './summaries.js';
+import { buildSystemPrompt, type PromptSubject } from './systemPrompt.js';
+
+export interface ContextSubject extends PromptSubject {
+  /** The newest stored messages, the one to be answered last. */
+  history: Message[];
+  signal: AbortSignal;
+}
+
+export async function buildContext(subject: ContextSubject): Promise<ModelMessage[]> {
+  const { bot, conversation, modelId, selection, history, signal } = subject;
+  const { kbCategoryIds } = selection;
+  const question = history.at(-1)?.content ?? '';
+  const summary = getSummary(conversation.id)?.summary;
+  const system = [
+    buildSystemPrompt(subject),
+    kbCategoryIds.length &&
+      (await retrieveKnowledge(kbCategoryIds, question, getSpokenMessages(conversation.id).slice(0, -1), signal)),
+    kbCategoryIds.length && bot.kb_only && KNOWLEDGE_ONLY,
+    summary && `以下是之前对话的摘要，请在回答时参考：\n${summary}`,
+  ]
+    .filter((content) => typeof content === 'string' && content !== '')
+    .map((content): ModelMessage => ({ role: 'system', content: content as string }));
+
+  const window = await Promise.all(
+    history.map((message) =>
+      toModelMessage(message, (attachment, owner, index) => excerptDocument(attachment, owner, index, signal)),
+    ),
+  );
+  const fitting = fitToBudget(window, getModelPromptBudget(modelId) - estimateMessagesTokens(system));
+  console.log(
+    `[chat] context: ${system.length} system and ${fitting.length} history messages, ` +
+      `about ${estimateMessagesTokens([...system, ...fitting])} tokens`,
+  );
+  return [...system, ...fitting];
+}

@@ -1,0 +1,82 @@
+// Which conversation has a running turn, and which turns were cancelled and why. Nothing of it is stored.
+
+/** How long a finished turn is still known as cancelled, for the pictures it ordered. */
+const CANCELED_REQUEST_TTL_MS = 10 * 60_000;
+
+export type CancelReason = 'user' | 'replaced';
+
+export interface RunningTurn {
+  requestId: string;
+  handle: AbortController;
+}
+
+const activeControllers = new Map<string, RunningTurn>();
+const canceledRequests = new Map<string, { reason: CancelReason; expiry: NodeJS.Timeout }>();
+/** Turns that have not ended yet, cancelled and replaced ones included, each until its last tool has ended too. */
+const unfinished = new Map<Promise<void>, string>();
+
+/** Takes the conversation over: a turn that still runs there ends as replaced. */
+export function registerTurn(conversationId: string, turn: RunningTurn): void {
+  const earlier = activeControllers.get(conversationId);
+  activeControllers.set(conversationId, turn);
+  if (!earlier) return;
+  markChatRequestCanceled(earlier.requestId, 'replaced');
+  earlier.handle.abort();
+}
+
+/** Leaves the entry alone when a newer turn holds it. */
+export function unregisterTurn(conversationId: string, turn: RunningTurn): void {
+  if (activeControllers.get(conversationId) === turn) activeControllers.delete(conversationId);
+}
+
+/** Notes work that deletions and the quit steps wait for. */
+export function trackTurnWork(conversationId: string, work: Promise<unknown>): void {
+  const ended = work.then(
+    () => {},
+    () => {},
+  );
+  unfinished.set(ended, conversationId);
+  ended.then(() => unfinished.delete(ended));
+}
+
+export function isChatActive(conversationId: string): boolean {
+  return activeControllers.has(conversationId);
+}
+
+/** Ends the running turn, unless the given request id shows that an earlier one was meant. */
+export function cancelChat(conversationId: string, requestId?: string | null): boolean {
+  const turn = activeControllers.get(conversationId);
+  if (!turn || (requestId && requestId !== turn.requestId)) return false;
+  markChatRequestCanceled(turn.requestId);
+  activeControllers.delete(conversationId);
+  turn.handle.abort();
+  return true;
+}
+
+/** Cancels the turns of these conversations, or all, and waits until they and their tools have ended. */
+export async function cancelTurnsAndWait(conversationIds?: string[]): Promise<void> {
+  const isConcerned = (id: string) => !conversationIds || conversationIds.includes(id);
+  for (const id of [...activeControllers.keys()].filter(isConcerned)) cancelChat(id);
+  await Promise.all([...unfinished].filter(([, id]) => isConcerned(id)).map(([ended]) => ended));
+}
+
+export function markChatRequestCanceled(requestId: string, reason: CancelReason = 'user'): void {
+  if (!requestId) return;
+  forgetChatCancel(requestId);
+  const expiry = setTimeout(() => canceledRequests.delete(requestId), CANCELED_REQUEST_TTL_MS).unref();
+  canceledRequests.set(requestId, { reason, expiry });
+}
+
+/** A turn that starts under an id used before begins with a clean slate. */
+export function forgetChatCancel(requestId: string): void {
+  clearTimeout(canceledRequests.get(requestId)?.expiry);
+  canceledRequests.delete(requestId);
+}
+
+export function isChatRequestCanceled(requestId: string): boolean {
+  return canceledRequests.has(requestId);
+}
+
+export function cancelReasonOf(requestId: string): CancelReason | undefined {
+  return canceledRequests.get(requestId)?.reason;
+}

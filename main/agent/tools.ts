@@ -1,0 +1,53 @@
+// Which tools a turn offers, and what a call of each of them runs.
+import type { ToolCall } from '../../common/chat.js';
+import { throwIfAborted } from '../core/abort.js';
+import type { ToolDefinition } from './callLLM.js';
+import { executeCoreToolCall } from './coreTools.js';
+import { CORE_TOOL_NAMES, coreToolDefs, KB_TOOL_NAMES, normalizeFunctionSchema } from './toolCatalogue.js';
+import type { ToolContext, ToolSelection } from './toolContext.js';
+
+type Args = Record<string, unknown>;
+
+export function buildToolsList(selection: ToolSelection): ToolDefinition[] {
+  const core = coreToolDefs.filter(({ name }) => {
+    if (KB_TOOL_NAMES.includes(name)) return selection.kbCategoryIds.length > 0;
+    return name !== 'image_gen' || selection.enableImageGen;
+  });
+  return core.map((definition) => ({ type: 'function', function: normalizeFunctionSchema(definition) }));
+}
+
+/** Arguments that are no JSON record count as none. */
+export function parseArguments(call: ToolCall): Args {
+  try {
+    const args = JSON.parse(call.function?.arguments || '{}');
+    return typeof args === 'object' && args !== null && !Array.isArray(args) ? args : {};
+  } catch {
+    return {};
+  }
+}
+
+/** Runs one call. A failure is a result that the model can read; only an abort rejects. */
+export async function executeToolCall(call: ToolCall, args: Args, context: ToolContext): Promise<unknown> {
+  const name = call.function?.name ?? '';
+  try {
+    if (CORE_TOOL_NAMES.includes(name)) return await executeCoreToolCall(name, args, context);
+    return { error: `Tool ${name} not found` };
+  } catch (error) {
+    throwIfAborted(context.signal);
+    return { error: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+const SUMMARY_LENGTH = 100;
+
+/** One line about a result for the page's list of tools. */
+export function buildToolSummary(toolName: string, result: unknown, resultText: string): string {
+  if (toolName === 'image_gen' && typeof result === 'object' && result !== null) {
+    const { status, error, success, path } = result as Record<string, unknown>;
+    if (status === 'pending') return '已提交生图任务，正在后台生成…';
+    if (error) return `生成失败：${String(error).slice(0, 80)}`;
+    if (success) return path ? `图片已生成 ${String(path).split(/[/\\]/).pop()}` : '图片已生成';
+  }
+  const text = typeof result === 'string' ? result : resultText;
+  return text.length > SUMMARY_LENGTH ? `${text.slice(0, SUMMARY_LENGTH)}...` : text;
+}
