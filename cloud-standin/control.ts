@@ -1,5 +1,6 @@
 // The control interface: how tests and developers play success and failure while the application runs.
 import type { Account } from './accounts.js';
+import { seedProjects } from './areas/channel.js';
 import { seedHeldPlans } from './areas/plans.js';
 import type { Call, Routes } from './http/call.js';
 import { mergeControl, readControl } from './http/controlFields.js';
@@ -80,7 +81,7 @@ function changeAccount(call: Call): object {
   const { username, ...parts } = change;
   const examples: Partial<Record<keyof Account, unknown[]>> = {
     plans: account.plans.length ? account.plans : seedHeldPlans(),
-    projects: seedState('demo').accounts[0]?.projects,
+    projects: seedProjects(),
   };
   for (const [name, given] of Object.entries(parts) as [keyof typeof parts, unknown][]) {
     Object.assign(account, { [name]: mergeControl(account[name], given, name, examples[name]) });

@@ -2,13 +2,22 @@
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo, Server as NetServer } from 'node:net';
 import { accountRoutes } from './areas/account.js';
+import { balanceRoutes } from './areas/balance.js';
+import { channelRoutes } from './areas/channel.js';
 import { chatRoutes } from './areas/chat.js';
 import { embeddingRoutes } from './areas/embeddings.js';
 import { imageRoutes } from './areas/images.js';
+import { inspirationRoutes } from './areas/inspirations.js';
+import { marketRoutes } from './areas/markets.js';
+import { mattingRoutes } from './areas/matting.js';
 import { modelRoutes } from './areas/models.js';
+import { orderRoutes } from './areas/orders.js';
 import { planRoutes } from './areas/plans.js';
 import { signInRoutes } from './areas/signIn.js';
 import { siteRoutes } from './areas/site.js';
+import { templateRoutes } from './areas/templates.js';
+import { updateRoutes } from './areas/updates.js';
+import { videoRoutes } from './areas/videos.js';
 import { controlRoutes } from './control.js';
 import { fileRoutes } from './files/files.js';
 import { Router } from './http/paths.js';
@@ -42,6 +51,15 @@ const AREAS = [
   chatRoutes,
   embeddingRoutes,
   imageRoutes,
+  videoRoutes,
+  mattingRoutes,
+  templateRoutes,
+  inspirationRoutes,
+  orderRoutes,
+  balanceRoutes,
+  channelRoutes,
+  updateRoutes,
+  marketRoutes,
   fileRoutes,
   taskRoutes,
   controlRoutes,

@@ -1,10 +1,20 @@
 // Everything that the stand-in knows, seeded anew by every reset.
+import type { Account } from './accounts.js';
 import { seedAccounts } from './areas/account.js';
+import { seedRedeemCodes } from './areas/balance.js';
+import { seedChannel } from './areas/channel.js';
 import type { QueuedReply } from './areas/chat.js';
+import { seedInspirations } from './areas/inspirations.js';
+import { seedMarkets } from './areas/markets.js';
+import { seedMatting } from './areas/matting.js';
 import { seedModels } from './areas/models.js';
+import { type Order, seedRecharge } from './areas/orders.js';
 import { seedStorePlans } from './areas/plans.js';
 import { seedSignIn } from './areas/signIn.js';
 import { seedSite } from './areas/site.js';
+import { type Submission, seedTemplates } from './areas/templates.js';
+import { seedUpdate } from './areas/updates.js';
+import { seedVideoCatalog, seedVideoTasks } from './areas/videos.js';
 import { FileStore } from './files/files.js';
 import type { Router } from './http/paths.js';
 import type { RequestLog } from './http/requestLog.js';
@@ -26,18 +36,34 @@ const STANDARD_TIMING = {
 
 /** What the operator of a cloud would edit. Control requests replace it by these names. */
 export function seedData(seed: Seed) {
-  return { ...seedSite(seed), ...seedModels(seed), store_plans: seedStorePlans(seed) };
+  return {
+    ...seedSite(seed),
+    ...seedModels(seed),
+    video_catalog: seedVideoCatalog(seed),
+    ...seedMatting(),
+    store_plans: seedStorePlans(seed),
+    recharge: seedRecharge(seed),
+    redeem_codes: seedRedeemCodes(seed),
+    ...seedChannel(seed),
+    ...seedTemplates(seed),
+    ...seedInspirations(seed),
+    ...seedUpdate(),
+    ...seedMarkets(seed),
+  };
 }
 
 export function seedState(seed: Seed) {
+  const accounts = seedAccounts(seed);
   return {
-    accounts: seedAccounts(seed),
+    accounts,
     signIn: seedSignIn(),
     timing: { ...STANDARD_TIMING },
     data: seedData(seed),
-    tasks: new Map<string, Task>(),
+    tasks: new Map<string, Task>(seedVideoTasks(seed, accounts[0] as Account)),
     files: new FileStore(),
     replies: [] as QueuedReply[],
+    orders: [] as Order[],
+    submissions: [] as Submission[],
   };
 }
 

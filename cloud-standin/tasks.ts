@@ -22,6 +22,8 @@ export interface Task {
   status?: string;
   progress?: number;
   error?: string;
+  /** From before the start: counted in `usedBefore`. */
+  isSeeded?: boolean;
 }
 
 const STATUSES: Record<TaskKind, [string, ...string[]]> = {
@@ -74,7 +76,8 @@ export function stageOf(state: State, task: Task): { status: string; progress: n
 
 /** This account's work of a kind since a moment that counts for its quota. */
 export function countTasks(state: State, account: Account, kind: TaskKind, since: number): number {
-  const isCounted = (task: Task) => task.status !== 'failed' && task.status !== 'canceled' && task.startedAt >= since;
+  const isCounted = (task: Task) =>
+    !task.isSeeded && task.status !== 'failed' && task.status !== 'canceled' && task.startedAt >= since;
   return [...state.tasks.values()].filter((task) => task.account === account && task.kind === kind && isCounted(task))
     .length;
 }

@@ -5,6 +5,8 @@ import type { Call, Routes } from '../http/call.js';
 import type { Seed, State } from '../state.js';
 import { countTasks } from '../tasks.js';
 import { balanceOf } from '../wallet.js';
+import { seedLog } from './balance.js';
+import { seedProjects } from './channel.js';
 import { seedHeldPlans } from './plans.js';
 import { accountOf, forSignedIn } from './signIn.js';
 
@@ -26,10 +28,10 @@ export function seedAccounts(seed: Seed): Account[] {
     rights: { ...ALL_RIGHTS },
     wallet: { token: 880.5, credit: 360 },
     plan: { token: 400, credit: 500 },
-    plans: seed === 'demo' ? seedHeldPlans() : [],
     usedBefore: { video: 7, matting: 12 },
   };
   if (seed === 'empty') return [demo];
+  Object.assign(demo, { plans: seedHeldPlans(), projects: seedProjects(), log: seedLog(demo) });
   const basic: Account = {
     ...newAccount({ id: 2, username: 'basic_user', password: 'basic1234', nickname: 'basic_user' }),
     wallet: { token: 12, credit: 6 },

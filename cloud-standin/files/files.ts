@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { isBmp } from '../../common/bmp.js';
 import type { Routes } from '../http/call.js';
 import { errorText, Refusal } from '../http/errors.js';
+import type { UploadedFile } from '../http/fields.js';
 import { FileReply } from '../http/reply.js';
 import { newId } from '../ids.js';
 import { FILES } from './addresses.js';
@@ -43,7 +44,7 @@ const SIGNATURES: [bytes: string, offset: number, type: string, extension: strin
 ];
 
 /** Keeps an uploaded file. Pictures are known by their bytes, since callers guess the type from the name. */
-export async function keepUpload(store: FileStore, file: File): Promise<string> {
+export async function keepUpload(store: FileStore, file: UploadedFile): Promise<string> {
   const bytes = Buffer.from(await file.arrayBuffer());
   const head = bytes.toString('latin1', 0, 12);
   const known = SIGNATURES.find(([signature, offset]) => head.startsWith(signature, offset));

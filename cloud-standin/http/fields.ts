@@ -1,12 +1,16 @@
 // Reads the fields of a request body with their types.
 import { Refusal } from './errors.js';
 
+/** A file as a form holds it. */
+export type UploadedFile = Exclude<ReturnType<FormData['get']>, string | null>;
+
 export type Check<T> = (value: unknown) => value is T;
 export type Shape = Record<string, Check<unknown>>;
 export type Fields<S extends Shape> = { [Name in keyof S]: S[Name] extends Check<infer T> ? T : never };
 
 export const isText: Check<string> = (value) => typeof value === 'string';
 export const isNumber: Check<number> = (value): value is number => typeof value === 'number' && Number.isFinite(value);
+export const isFile: Check<UploadedFile> = (value): value is UploadedFile => value instanceof File;
 export const isFlag: Check<boolean> = (value) => typeof value === 'boolean';
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
