@@ -48,6 +48,7 @@ export function newUserData(): string {
 
 export function startApplication(options: ApplicationOptions = {}): Application {
   const userData = options.userData ?? newUserData();
+  rmSync(debuggingPortFile(userData), { force: true }); // an earlier start's port is no longer open
   const child = spawn(process.execPath, [join(root, 'build/main/start.js'), ...(options.args ?? [])], {
     env: {
       ...process.env,
@@ -91,8 +92,12 @@ export function startApplication(options: ApplicationOptions = {}): Application 
   return application;
 }
 
+function debuggingPortFile(userData: string): string {
+  return join(`${userData}-desktop`, 'browser', 'DevToolsActivePort');
+}
+
 async function connectBrowser(userData: string): Promise<Browser> {
-  const file = join(`${userData}-desktop`, 'browser', 'DevToolsActivePort');
+  const file = debuggingPortFile(userData);
   const port = await waitFor(() => existsSync(file) && readFileSync(file, 'utf8').split('\n')[0], 'the debugging port');
   return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
 }
