@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 
 /** The pages' notes as Markdown, by the page's stem. Of two files for one page the later name wins. */
 export function findNotes(notesFolder: string, stems: string[]): Map<string, string> {
@@ -9,7 +9,7 @@ export function findNotes(notesFolder: string, stems: string[]): Map<string, str
     .filter((name) => name.endsWith('.md'))
     .sort();
   for (const file of files) {
-    const stem = pageOf(file.slice(0, -'.md'.length), stems);
+    const stem = pageOf(parse(file).name, stems);
     const text = stem === undefined ? '' : readNotes(join(notesFolder, file));
     if (stem !== undefined && text) notes.set(stem, text);
   }

@@ -44,7 +44,7 @@ function checkRuntime(): Result {
   return Number.parseInt(node, 10) >= 16 ? 'ok' : { reason: `found v${node}` };
 }
 
-function runPreflight(args: string[]): number {
+function main(args: string[]): number {
   let errors = 0;
   let warnings = 0;
 
@@ -92,4 +92,4 @@ function runPreflight(args: string[]): number {
   return errors ? 1 : 0;
 }
 
-runMain(runPreflight);
+runMain(main);

@@ -82,7 +82,7 @@ const COMMANDS = new Map([
   ['info', info],
 ]);
 
-runMain(([word, ...args]) => {
+function main([word, ...args]: string[]): number {
   if (!word) {
     console.log(`Usage: ${startCommand()} <command> [args]`);
     console.log(`Commands: ${[...COMMANDS.keys()].join(', ')}`);
@@ -96,4 +96,6 @@ runMain(([word, ...args]) => {
     console.log(`[ERROR] ${messageOf(error)}`);
     return 1;
   }
-});
+}
+
+runMain(main);

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, parse } from 'node:path';
 import { findNotes, mdToPlainText } from '../notes/speakerNotes.js';
 import { presentationParts } from '../pptx/package.js';
 import { chooseCanvas, getProjectInfo, presentationFileName } from '../pptx/project.js';
@@ -9,6 +9,29 @@ import { readArguments, runMain, startCommand } from '../shared/tool.js';
 import { writeWhole } from '../shared/writeWhole.js';
 
 const EMU_PER_PIXEL = 9525;
+
+const OPTIONS = {
+  flags: {
+    '-q': 'quiet',
+    '--quiet': 'quiet',
+    '--no-notes': 'no-notes',
+    '--native': 'ignored',
+    '--no-compat': 'ignored',
+  },
+  values: {
+    '-s': 'source',
+    '--source': 'source',
+    '-o': 'output',
+    '--output': 'output',
+    '-f': 'format',
+    '--format': 'format',
+    '--only': 'ignored',
+    '-t': 'ignored',
+    '--transition': 'ignored',
+    '--transition-duration': 'ignored',
+    '--auto-advance': 'ignored',
+  },
+} as const;
 
 type Report = (line: string) => void;
 
@@ -35,7 +58,7 @@ interface Deck {
 }
 
 function buildPptx({ pagesFolder, files, notesFolder, format }: Deck, outputPath: string, report: Report): void {
-  const stems = files.map((file) => file.slice(0, -'.svg'.length));
+  const stems = files.map((file) => parse(file).name);
   const notes = notesFolder === undefined ? new Map<string, string>() : findNotes(notesFolder, stems);
   const pages = files.map((file, index) => ({
     svg: readFileSync(join(pagesFolder, file)),
@@ -58,36 +81,9 @@ function buildPptx({ pagesFolder, files, notesFolder, format }: Deck, outputPath
   report(`  Slides: ${files.length}, Notes: ${pages.filter((page) => page.notes).length}`);
 }
 
-runMain((args) => {
-  const {
-    operand: projectPath,
-    flags,
-    values,
-  } = readArguments(args, {
-    flags: {
-      '-q': 'quiet',
-      '--quiet': 'quiet',
-      '--no-notes': 'no-notes',
-      '--native': 'ignored',
-      '--no-compat': 'ignored',
-    },
-    values: {
-      '-s': 'source',
-      '--source': 'source',
-      '-o': 'output',
-      '--output': 'output',
-      '-f': 'format',
-      '--format': 'format',
-      '--only': 'ignored',
-      '-t': 'ignored',
-      '--transition': 'ignored',
-      '--transition-duration': 'ignored',
-      '--auto-advance': 'ignored',
-    },
-  });
-  const report: Report = (line) => {
-    if (!flags.has('quiet')) console.log(line);
-  };
+function main(args: string[]): number {
+  const { operand: projectPath, flags, values } = readArguments(args, OPTIONS);
+  const report = flags.has('quiet') ? () => {} : console.log;
   if (!projectPath) {
     console.log(`Usage: ${startCommand()} <project_path> -s final [-o output.pptx] [--no-notes]`);
     return 1;
@@ -118,4 +114,6 @@ runMain((args) => {
   };
   buildPptx(deck, outputPath, report);
   return 0;
-});
+}
+
+runMain(main);

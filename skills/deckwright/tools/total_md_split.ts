@@ -1,10 +1,12 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import { splitSections } from '../notes/sections.js';
 import { listPages } from '../shared/pages.js';
 import { messageOf, readArguments, runMain, startCommand } from '../shared/tool.js';
 
 const SHOWN_HEADINGS = 10;
+
+type Report = (line: string) => void;
 
 function findSvgFiles(projectPath: string): string[] {
   const folder = join(projectPath, 'svg_output');
@@ -30,7 +32,7 @@ function isSameFolder(folder: string, other: string): boolean {
 }
 
 /** Writes one file for each section and tells whether all were written. */
-function splitNotes(sections: Map<string, string>, outputFolder: string, report: (line: string) => void): boolean {
+function splitNotes(sections: Map<string, string>, outputFolder: string, report: Report): boolean {
   mkdirSync(outputFolder, { recursive: true });
   let written = 0;
   for (const [stem, text] of sections) {
@@ -47,7 +49,19 @@ function splitNotes(sections: Map<string, string>, outputFolder: string, report:
   return written === sections.size;
 }
 
-runMain((args) => {
+/** Cuts the document into the pages' notes and tells which headings belong to no page. */
+function parseTotalMd(path: string, stems: string[], report: Report): Map<string, string> {
+  const { sections, unmatchedHeadings } = splitSections(readDocument(path), stems);
+  if (unmatchedHeadings.length) {
+    report('\n[Notice] Found unmatched headings (ignored):');
+    for (const title of unmatchedHeadings.slice(0, SHOWN_HEADINGS)) report(`  - ${title}`);
+    const others = unmatchedHeadings.length - SHOWN_HEADINGS;
+    if (others > 0) report(`  ... and ${others} more`);
+  }
+  return sections;
+}
+
+function main(args: string[]): number {
   const {
     operand: projectPath,
     flags,
@@ -56,9 +70,7 @@ runMain((args) => {
     flags: { '-q': 'quiet', '--quiet': 'quiet' },
     values: { '-o': 'output', '--output': 'output' },
   });
-  const report = (line: string) => {
-    if (!flags.has('quiet')) console.log(line);
-  };
+  const report = flags.has('quiet') ? () => {} : console.log;
   const fail = (line: string) => {
     console.log(line);
     return 1;
@@ -75,22 +87,15 @@ runMain((args) => {
   const pages = findSvgFiles(projectPath);
   if (!pages.length) return fail('Error: No SVG files found');
   report(`  Found ${pages.length} SVG file(s)`);
-  const stems = pages.map((page) => page.slice(0, -'.svg'.length));
+  const stems = pages.map((page) => parse(page).name);
   const namesake = stems.find((stem) => stem.toLowerCase() === 'total');
   if (namesake && isSameFolder(outputFolder, notesFolder)) {
     return fail(`Error: The notes of ${namesake}.svg would replace total.md; give the page another name`);
   }
 
-  const { sections, unmatchedHeadings } = splitSections(readDocument(join(notesFolder, 'total.md')), stems);
-  if (unmatchedHeadings.length) {
-    report('\n[Notice] Found unmatched headings (ignored):');
-    for (const title of unmatchedHeadings.slice(0, SHOWN_HEADINGS)) report(`  - ${title}`);
-    const others = unmatchedHeadings.length - SHOWN_HEADINGS;
-    if (others > 0) report(`  ... and ${others} more`);
-  }
+  const sections = parseTotalMd(join(notesFolder, 'total.md'), stems, report);
   if (!sections.size) return fail('Error: No notes content found');
   report(`  Found ${sections.size} notes section(s)\n`);
-
   const missing = stems.filter((stem) => !sections.has(stem));
   if (missing.length) {
     console.log('Error: SVG files and notes do not match');
@@ -102,4 +107,6 @@ runMain((args) => {
   if (!splitNotes(sections, outputFolder, report)) return fail('\n[Failed] Notes splitting failed');
   report('\n[Done] Notes splitting complete');
   return 0;
-});
+}
+
+runMain(main);
