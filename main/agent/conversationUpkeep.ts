@@ -79,9 +79,10 @@ export function summaryRequest(older: Spoken[], former: string | undefined, budg
     },
   ];
   let left = budget - estimateMessagesTokens(request([]));
+  const longestLine = Math.floor(left / 2); // no text has more than one and a half tokens for a character
   const lines: string[] = [];
   for (const message of older.toReversed()) {
-    const line = toLine(message);
+    const line = toLine(message).slice(0, longestLine);
     left -= estimateTokens(line) + 1;
     if (left < 0) break;
     lines.unshift(line);
