@@ -25,7 +25,12 @@ test('paths of the former directory lead to the files in the directory in use, a
   );
   for (const path of [moved, foreign, lost, 'C:\\Data\\canvas\\p\\n_1.png', here(image)]) addItem.run(path, path);
 
-  const data = { image_path: 'canvas/p/n_1.png', source: `/old/${node}`, image_data: `/9j/${'images/'.repeat(1000)}` };
+  const data = {
+    image_path: 'canvas/p/n_1.png',
+    source: `/old/${node}`,
+    folder: '/home/me/canvas',
+    image_data: `/9j/${'images/'.repeat(1000)}`,
+  };
   database.exec("INSERT INTO canvas_projects (id) VALUES ('p')");
   database
     .prepare("INSERT INTO canvas_nodes (id, project_id, type, data) VALUES ('n', 'p', 'image', ?)")

@@ -1,5 +1,5 @@
 // After the data directory has moved, or came from another machine, records still name files at their former place.
-import { existsSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isAbsolutePath } from '../../common/localFile.js';
 import { inBatches } from './batches.js';
@@ -14,7 +14,6 @@ const FILE_ADDRESS =
 /** Every column that may hold an absolute path, with the way it holds it. */
 const COLUMNS: { table: string; column: string; rebase: (value: string) => string }[] = [
   { table: 'gallery_items', column: 'file_path', rebase: rebasePath },
-  { table: 'gallery_items', column: 'folder_root', rebase: rebasePath },
   { table: 'matting_tasks', column: 'source_image_path', rebase: rebasePath },
   { table: 'matting_tasks', column: 'result_path', rebase: rebasePath },
   { table: 'creative_templates', column: 'cover_image', rebase: rebasePath },
@@ -50,7 +49,7 @@ function rebasePath(path: string): string {
   for (const [index, part] of parts.entries()) {
     if (!DATA_FOLDERS.includes(part)) continue;
     const candidate = join(getDataDir(), ...parts.slice(index));
-    if (existsSync(candidate)) return candidate;
+    if (statSync(candidate, { throwIfNoEntry: false })?.isFile()) return candidate;
   }
   return path;
 }
