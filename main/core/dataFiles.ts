@@ -73,8 +73,9 @@ async function putInPlace(target: string, write: (beside: string) => Promise<unk
   try {
     await write(beside);
     await rename(beside, target);
-  } finally {
+  } catch (error) {
     await Promise.all(['', '-wal', '-shm'].map((ending) => rm(beside + ending, { force: true })));
+    throw error;
   }
 }
 

@@ -25,6 +25,7 @@ import { getDesktopDir, getUserDataDir } from './userData.js';
 
 const MIGRATION_FILE_LIMIT = 20_000;
 const SHOWN_CONFLICTS = 50;
+const COPIED_AT_ONCE = 16;
 
 interface Move {
   from: string;
@@ -125,11 +126,9 @@ interface Copying {
 
 async function copyAll({ move, strategy, isOfThisStart, counts, onProgress }: Copying): Promise<void> {
   const found = await collectFiles(move.from, move.to);
-  // The database comes last: until then, a migration that broke off begins again as if nothing had come over.
-  const files = found.filter((path) => path !== DATABASE_FILE);
-  if (files.length < found.length) files.push(DATABASE_FILE);
   const givesWay = filesMadeHere(move);
-  for (const [index, path] of files.entries()) {
+
+  async function copyOne(path: string) {
     const [source, target] = [join(move.from, path), join(move.to, path)];
     if (strategy === 'keep-existing' && !givesWay(path) && (await isThere(target))) {
       counts.skipped++;
@@ -138,8 +137,17 @@ async function copyAll({ move, strategy, isOfThisStart, counts, onProgress }: Co
       else await copyWhole(source, target);
       counts.copied++;
     }
-    onProgress({ current: index + 1, total: files.length, fileName: basename(path) });
+    onProgress({ current: counts.copied + counts.skipped, total: found.length, fileName: basename(path) });
   }
+
+  const files = found.filter((path) => path !== DATABASE_FILE);
+  for await (const batch of inBatches(files, COPIED_AT_ONCE)) {
+    const outcomes = await Promise.allSettled(batch.map(copyOne)); // none may still be writing when this ends
+    const failure = outcomes.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
+    if (failure) throw failure.reason;
+  }
+  // The database comes last: until then, a migration that broke off begins again as if nothing had come over.
+  if (files.length < found.length) await copyOne(DATABASE_FILE);
 }
 
 function isThere(path: string): Promise<boolean> {
