@@ -1,3 +1,5 @@
+import { decodeBase64, encodeBase64 } from './base64';
+
 const PNG_SIGNATURE = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a];
 const PNG_METADATA = new Set(['iCCP', 'iTXt', 'tEXt', 'zTXt', 'eXIf']);
 
@@ -57,24 +59,11 @@ function keepOfJpeg(bytes: Uint8Array): Kept {
 }
 
 function decode(base64: string) {
-  let binary: string;
   try {
-    binary = atob(base64);
+    return decodeBase64(base64);
   } catch {
     return undefined;
   }
-  const bytes = new Uint8Array(binary.length);
-  for (let index = 0; index < binary.length; index += 1) bytes[index] = binary.charCodeAt(index);
-  return bytes;
-}
-
-function encode(parts: Uint8Array[]) {
-  const CHUNK = 0x8000; // as many arguments as a call takes safely
-  let binary = '';
-  for (const part of parts) {
-    for (let at = 0; at < part.length; at += CHUNK) binary += String.fromCharCode(...part.subarray(at, at + CHUNK));
-  }
-  return btoa(binary);
 }
 
 /**
@@ -88,5 +77,5 @@ export function stripImageMetadata(dataUri: string) {
   if (!bytes) return dataUri;
   const type = header[1]?.toLowerCase() === 'png' ? 'png' : 'jpeg';
   const kept = type === 'png' ? keepOfPng(bytes) : keepOfJpeg(bytes);
-  return kept ? `data:image/${type};base64,${encode(kept)}` : dataUri;
+  return kept ? `data:image/${type};base64,${encodeBase64(kept)}` : dataUri;
 }

@@ -1,4 +1,4 @@
-import { onBeforeUnmount, type Ref, watch } from 'vue';
+import { onBeforeUnmount, type Ref, ref, watch } from 'vue';
 
 /**
  * Layers are what lies over the page: dialogs, the lightbox, movable panels. A modal layer makes everything opened
@@ -12,6 +12,8 @@ export interface LayerOptions {
   onTop?: boolean;
   /** Moves the focus into the layer when it opens (default true) */
   takeFocus?: boolean;
+  /** Who gets the focus when the layer closes; otherwise whoever had it before */
+  returnFocusTo?: () => HTMLElement | null | undefined;
   /** Called for Escape while this is the topmost layer. Without it the key does nothing. */
   onEscape?: () => void;
   /** Called for a click on the layer's own element, the free space around its panel. */
@@ -35,10 +37,17 @@ function updateInert() {
   }
 }
 
-function zIndexFor(element: HTMLElement, onTop = false) {
-  const start = onTop ? 600 : 100;
-  const others = layers.filter((layer) => layer.element !== element && Boolean(layer.options.onTop) === onTop);
-  return Math.max(start, ...others.map((layer) => Number(layer.element.style.zIndex))) + 1;
+/*
+ * Later is higher. Layers that must stay on top, and popups beside a control, start from levels of their own; a layer
+ * that is opened from inside a popup lies above it.
+ */
+const ON_TOP = 1_000_000;
+const POPUPS = 2_000_000;
+let opened = 0;
+
+function nextLevel(base: number) {
+  opened += 1;
+  return base + opened;
 }
 
 function open(element: HTMLElement, options: LayerOptions) {
@@ -50,7 +59,13 @@ function open(element: HTMLElement, options: LayerOptions) {
   element.addEventListener('click', (event) => {
     if (pressedOutside && event.target === element) options.onOutsideClick?.();
   });
-  element.style.zIndex = String(zIndexFor(element, options.onTop));
+  // The press that opened the layer may still be held: its repeats must not press what the focus moves to.
+  element.addEventListener('keydown', (event) => {
+    if (event.repeat && event.key === 'Enter' && !(event.target instanceof HTMLTextAreaElement)) event.preventDefault();
+  });
+  element.dataset.dismissableLayer = ''; // a popover stays open while the user works in a layer opened from inside it
+  const isInPopup = Boolean(document.activeElement?.closest('.ui-popup'));
+  element.style.zIndex = String(nextLevel(isInPopup ? POPUPS : options.onTop ? ON_TOP : 0));
   layers.push({ element, options, returnFocusTo: document.activeElement });
   if (layers.length === 1) document.addEventListener('keydown', closeOnEscape);
   updateInert();
@@ -67,15 +82,20 @@ function close(element: HTMLElement) {
   updateInert();
   const focused = document.activeElement;
   const focusIsLost = !focused || focused === document.body || element.contains(focused);
-  if (focusIsLost && layer?.returnFocusTo instanceof HTMLElement) layer.returnFocusTo.focus({ preventScroll: true });
+  const next = layer?.options.returnFocusTo?.() ?? layer?.returnFocusTo;
+  if (focusIsLost && next instanceof HTMLElement) next.focus({ preventScroll: true });
+}
+
+function isBeneathPopup(element: HTMLElement) {
+  const popups = [...document.querySelectorAll<HTMLElement>('.ui-popup')];
+  return popups.some((popup) => Number(popup.style.zIndex) > Number(element.style.zIndex));
 }
 
 function closeOnEscape(event: KeyboardEvent) {
-  if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
-  if (document.querySelector('.ui-popup')) return; // the open menu or list closes by itself
+  if (event.key !== 'Escape' || event.repeat || event.defaultPrevented || event.isComposing) return;
   const focused = layers.find(({ element, options }) => options.onTop && element.contains(event.target as Node));
   const layer = focused ?? layers.findLast(({ options }) => !options.onTop);
-  if (!layer) return;
+  if (!layer || isBeneathPopup(layer.element)) return; // an open menu or list closes by itself
   event.stopPropagation();
   layer.options.onEscape?.();
 }
@@ -90,6 +110,19 @@ export function useLayer(element: Readonly<Ref<HTMLElement | null>>, options: La
   }
   watch(element, follow, { flush: 'post' });
   onBeforeUnmount(() => follow(null));
+}
+
+/** The z-index for a menu, list or popover, made anew each time it opens. Its element has the class `ui-popup`. */
+export function usePopupLevel(isOpen: Ref<boolean>) {
+  const zIndex = ref(0);
+  watch(
+    isOpen,
+    (open) => {
+      if (open) zIndex.value = nextLevel(POPUPS);
+    },
+    { immediate: true, flush: 'sync' },
+  );
+  return zIndex;
 }
 
 /** Whether a modal layer covers the page: its own shortcuts rest meanwhile. */

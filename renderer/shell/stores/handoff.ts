@@ -1,0 +1,26 @@
+import { defineStore } from 'pinia';
+
+/** What a page leaves for the page that the user is sent to next */
+export interface HandoffPayloads {
+  imageGen: { prompt?: string; presetPrompt?: string; presetSize?: string; refImages?: string[] };
+  batchGen: { prompt: string };
+  canvasOrchestrate: { description: string };
+  imageToolkit: { paths: string[] };
+}
+
+export const useHandoffStore = defineStore('handoff', () => {
+  const pending = new Map<keyof HandoffPayloads, HandoffPayloads[keyof HandoffPayloads]>();
+
+  function set<Target extends keyof HandoffPayloads>(target: Target, payload: HandoffPayloads[Target]) {
+    pending.set(target, payload);
+  }
+
+  /** The payload is there once. */
+  function consume<Target extends keyof HandoffPayloads>(target: Target) {
+    const payload = pending.get(target) as HandoffPayloads[Target] | undefined;
+    pending.delete(target);
+    return payload ?? null;
+  }
+
+  return { set, consume };
+});
