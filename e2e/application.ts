@@ -3,10 +3,10 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { applicationRoot } from '../main/core/application.js';
 
-export const root = fileURLToPath(new URL('..', import.meta.url));
+export const root = applicationRoot();
 
 export interface ApplicationOptions {
   /** A folder of an earlier start, to start over it again; otherwise a new one. */
