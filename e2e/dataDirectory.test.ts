@@ -1,14 +1,24 @@
 import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { newUserData, startApplication } from './application.js';
+import { type Application, newUserData, startApplication } from './application.js';
 
 const userData = newUserData();
 const chosen = join(userData, '..', 'chosen');
-afterAll(() => rmSync(join(userData, '..'), { recursive: true, force: true }));
+const started: Application[] = [];
+afterAll(async () => {
+  await Promise.all(started.map((application) => application.stop()));
+  rmSync(join(userData, '..'), { recursive: true, force: true });
+});
+
+function start(): Application {
+  const application = startApplication({ userData });
+  started.push(application);
+  return application;
+}
 
 test('after a change of directory the user finds the same agents', async () => {
-  const before = startApplication({ userData });
+  const before = start();
   const firstPage = await before.page();
   const answers = await firstPage.evaluate(async (dir) => {
     const bot = await api.bot.invoke('create', { name: '我的助手' });
@@ -18,7 +28,7 @@ test('after a change of directory the user finds the same agents', async () => {
   expect(answers).toEqual([{ ok: true, needsRelaunch: true }, 'New Chat']);
   await before.stop();
 
-  const after = startApplication({ userData });
+  const after = start();
   const page = await after.page();
   const found = await page.evaluate(async () => {
     const check = await api.migration.check();
@@ -36,5 +46,4 @@ test('after a change of directory the user finds the same agents', async () => {
     deleted: { success: true },
   });
   expect(readdirSync(userData)).toEqual(['data-path.json']);
-  await after.stop();
 });
