@@ -79,6 +79,8 @@ export function startApplication(options: ApplicationOptions = {}): Application 
       if (!browser?.isConnected()) browser = await connectBrowser(userData);
       const [context] = browser.contexts();
       const page = await waitFor(() => context?.pages().find((found) => found.url().startsWith('http')), 'the window');
+      // Without a listener the driver would answer what the application holds, such as a close.
+      page.on('dialog', () => {});
       await page.waitForLoadState();
       return page;
     },
@@ -98,6 +100,9 @@ function debuggingPortFile(userData: string): string {
 
 async function connectBrowser(userData: string): Promise<Browser> {
   const file = debuggingPortFile(userData);
-  const port = await waitFor(() => existsSync(file) && readFileSync(file, 'utf8').split('\n')[0], 'the debugging port');
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  return waitFor(() => {
+    const [port] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
+    // The file of a browser that has gone stays until the next one writes its own.
+    return port ? chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined) : undefined;
+  }, 'the debugging port');
 }

@@ -49,12 +49,15 @@ export function behaveLikeApplication(connection: Connection) {
     return null;
   };
 
-  // A close is held until the back end has decided. A reload is none: it announces itself first.
-  let isReload = false;
-  navigation.addEventListener('navigate', (event) => {
-    isReload = event.navigationType === 'reload';
+  // A close is held until the back end has decided. A reload or a navigation is none: it announces itself just before.
+  let isNavigation = false;
+  navigation.addEventListener('navigate', () => {
+    isNavigation = true;
+    setTimeout(() => {
+      isNavigation = false;
+    });
   });
-  addEventListener('beforeunload', (event) => !isReload && event.preventDefault());
+  addEventListener('beforeunload', (event) => !isNavigation && event.preventDefault());
 
   let resized: ReturnType<typeof setTimeout> | undefined;
   addEventListener('resize', () => {
