@@ -11,6 +11,7 @@ import {
   windowOperations,
 } from './files/operations.js';
 import { preloadThumbnails } from './files/thumbnails.js';
+import { galleryOperations } from './gallery/operations.js';
 import {
   botOperations,
   conversationOperations,
@@ -31,6 +32,7 @@ export const operations = {
   llm: llmOperations,
   model: modelOperations,
   settings: settingsOperations,
+  gallery: galleryOperations,
   imageGen: { preloadThumbnails },
   clipboard: clipboardOperations,
   dialog: dialogOperations,

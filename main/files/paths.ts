@@ -1,8 +1,11 @@
-import { join } from 'node:path';
+import { join, normalize } from 'node:path';
 import { isAbsolutePath } from '../../common/localFile.js';
 import { getDataDir } from '../core/dataDir.js';
 
-/** Where a stored path lies on this machine: records name files relative to the data directory, or absolutely. */
+/**
+ * Where a stored path lies on this machine: records name files relative to the data directory, or absolutely. Every
+ * spelling of a path gives the same text, by which the gallery and the thumbnails know a file.
+ */
 export function getAbsolutePath(relPath: string): string {
-  return isAbsolutePath(relPath) ? relPath : join(getDataDir(), relPath);
+  return isAbsolutePath(relPath) ? normalize(relPath) : join(getDataDir(), relPath);
 }

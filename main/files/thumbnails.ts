@@ -1,7 +1,7 @@
 // Small previews of pictures, kept in the data directory. A page never waits for one: it gets a placeholder first.
 import { createHash } from 'node:crypto';
 import { access, mkdir, readFile, stat } from 'node:fs/promises';
-import { dirname, join, normalize } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ThumbnailPreloadResult } from '../../common/files.js';
 import { getDataDir } from '../core/dataDir.js';
@@ -40,9 +40,8 @@ export function getThumbnailPlaceholderBytes(): Picture {
 async function cachePath(absPath: string): Promise<string | undefined> {
   const source = await stat(absPath).catch(() => undefined);
   if (!source) return undefined;
-  // The path is normalised because pages and records may write the same one differently.
   const key = createHash('sha1')
-    .update(`${normalize(absPath)}|${source.mtimeMs}`)
+    .update(`${getAbsolutePath(absPath)}|${source.mtimeMs}`)
     .digest('hex');
   return join(getDataDir(), THUMB_DIR, `${key}.jpg`);
 }
@@ -96,7 +95,7 @@ let last: Promise<unknown> = Promise.resolve();
 
 /** True once the file's thumbnail exists, false when there can be none. They are made strictly one after another. */
 export async function queueThumbnail(absPath: string): Promise<boolean> {
-  const path = normalize(absPath);
+  const path = getAbsolutePath(absPath);
   if (!(await cachePath(path))) return false;
   if (await hasThumbnail(path)) return true;
   const pending = waiting.get(path);
@@ -114,7 +113,7 @@ export async function queueThumbnail(absPath: string): Promise<boolean> {
 
 /** Makes the missing thumbnails of files that a page is about to list, given as records name them. */
 export async function preloadThumbnails(paths: string[]): Promise<ThumbnailPreloadResult> {
-  const sources = [...new Set(paths.filter(Boolean).map((path) => normalize(getAbsolutePath(path))))];
+  const sources = [...new Set(paths.filter(Boolean).map((path) => getAbsolutePath(path)))];
   const isCached = await Promise.all(sources.map(hasThumbnail));
   const missing = sources.filter((_, index) => !isCached[index]);
   const made = await Promise.all(missing.map(queueThumbnail));

@@ -1,0 +1,85 @@
+// The images that the gallery knows. Their files are never touched.
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+import type { GalleryItem, GalleryPage } from '../../common/records/gallery.js';
+import { toFlag } from '../core/columns.js';
+import { getDatabase } from '../core/database.js';
+import { getAbsolutePath } from '../files/paths.js';
+import { type FoundImage, fileTypeOf } from './imageFiles.js';
+import { probeImage } from './probeImage.js';
+
+export function getCategoryItemCount(categoryId: string): number {
+  const count = getDatabase().prepare('SELECT count(*) FROM gallery_items WHERE category_id = ?').pluck();
+  return count.get(categoryId) as number;
+}
+
+/** The newest first. Without a category, those of all categories. */
+export function listItemsPaged(categoryId: string | null, search: string, page: number, pageSize: number): GalleryPage {
+  const filters = [
+    ...(categoryId ? ['category_id = @categoryId'] : []),
+    ...(search ? ["name LIKE '%' || @search || '%'"] : []),
+  ];
+  const matching = `FROM gallery_items ${filters.length ? `WHERE ${filters.join(' AND ')}` : ''}`;
+  const database = getDatabase();
+  const values = { categoryId, search, limit: pageSize, offset: (page - 1) * pageSize };
+  return {
+    items: database
+      .prepare<object, GalleryItem>(
+        `SELECT * ${matching} ORDER BY created_at DESC, rowid DESC LIMIT @limit OFFSET @offset`,
+      )
+      .all(values),
+    total: database.prepare(`SELECT count(*) ${matching}`).pluck().get(values) as number,
+  };
+}
+
+export function getItem(id: string): GalleryItem | null {
+  return getDatabase().prepare<[string], GalleryItem>('SELECT * FROM gallery_items WHERE id = ?').get(id) ?? null;
+}
+
+/** Null when the category holds this path already. */
+export function addFile(categoryId: string, filePath: string): GalleryItem | null {
+  const path = getAbsolutePath(filePath);
+  const [id] = insertItems(categoryId, [{ path, foundAt: new Date().toISOString(), ...probeImage(path) }]);
+  return id ? getItem(id) : null;
+}
+
+/** Files the images that the category does not hold yet, all or none, and answers the ids of the new items. */
+export function insertItems(
+  categoryId: string,
+  images: FoundImage[],
+  folder?: { root: string; recursive: boolean },
+): string[] {
+  const database = getDatabase();
+  // The "+" keeps the search off the category's index: a category may hold a hundred thousand items, a path few.
+  const insert = database.prepare(
+    `INSERT INTO gallery_items (id, category_id, name, file_path, file_type, file_size, width, height, source,
+       folder_root, folder_recursive, created_at)
+     SELECT @id, @categoryId, @name, @path, @type, @size, @width, @height, @source, @root, @recursive, @foundAt
+     WHERE NOT EXISTS (SELECT 1 FROM gallery_items WHERE file_path = @path AND +category_id = @categoryId)`,
+  );
+  const origin = { source: folder ? 'folder' : 'file', root: folder?.root ?? '', recursive: toFlag(folder?.recursive) };
+  const insertAll = database.transaction(() =>
+    images.flatMap((image) => {
+      const id = randomUUID();
+      const name = basename(image.path);
+      const { changes } = insert.run({ id, categoryId, name, type: fileTypeOf(name), ...image, ...origin });
+      return changes ? [id] : [];
+    }),
+  );
+  return insertAll();
+}
+
+export function renameItem(id: string, name: string): void {
+  getDatabase().prepare('UPDATE gallery_items SET name = ? WHERE id = ?').run(name, id);
+}
+
+export function removeItems(ids: string[]): number {
+  if (ids.length === 0) return 0;
+  const removal = getDatabase().prepare('DELETE FROM gallery_items WHERE id IN (SELECT value FROM json_each(?))');
+  return removal.run(JSON.stringify(ids)).changes;
+}
+
+/** Takes a file out of every category. */
+export function removeByFilePath(filePath: string): number {
+  return getDatabase().prepare('DELETE FROM gallery_items WHERE file_path = ?').run(getAbsolutePath(filePath)).changes;
+}

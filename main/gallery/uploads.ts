@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { GalleryItem } from '../../common/records/gallery.js';
+import { getDataDir } from '../core/dataDir.js';
+import { addFile, getItem, renameItem } from './items.js';
+
+const UPLOADS_DIR = 'gallery-uploads';
+const DATA_URI = /^data:image\/(png|jpeg|jpg|webp|gif|bmp);base64,(?=.)/i;
+const LINE_BREAK = /[\r\n\u2028\u2029]/;
+const LONGEST_NAME = 120;
+
+/** Stores an image that a page holds, and files it; null when the text is no image or cannot be written. */
+export async function addFromDataUri(
+  categoryId: string,
+  dataUri: string,
+  displayName?: string,
+): Promise<GalleryItem | null> {
+  const [head, type = ''] = DATA_URI.exec(dataUri) ?? [];
+  if (!head || LINE_BREAK.test(dataUri)) return null;
+  const bytes = Buffer.from(dataUri.slice(head.length), 'base64');
+  if (bytes.length === 0) return null;
+
+  const extension = type.toLowerCase() === 'jpeg' ? 'jpg' : type.toLowerCase();
+  const folder = join(getDataDir(), UPLOADS_DIR);
+  const path = join(folder, `${Date.now()}_${randomUUID().slice(0, 8)}.${extension}`);
+  try {
+    await mkdir(folder, { recursive: true });
+    await writeFile(path, bytes);
+  } catch (error) {
+    console.error('addFromDataUri write failed:', error);
+    return null;
+  }
+
+  const item = addFile(categoryId, path);
+  const label = displayName?.trim().slice(0, LONGEST_NAME);
+  if (!item || !label) return item;
+  renameItem(item.id, label.toLowerCase().endsWith(`.${extension}`) ? label : `${label}.${extension}`);
+  return getItem(item.id);
+}
