@@ -1,28 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { closeDatabase, getDatabase, getDatabasePath } from '../main/core/database.js';
 import { getMessages } from '../main/records/messages.js';
+import { medianTime, useTemporaryStore } from './tools.js';
 
 const MESSAGES = 200_000;
 const CONVERSATION_LENGTH = 100;
-
-function useTemporaryStore() {
-  if (process.env.TRELLISK_USER_DATA) return;
-  const folder = mkdtempSync(join(tmpdir(), 'trellisk-bench-'));
-  process.env.TRELLISK_USER_DATA = folder;
-  process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
-}
-
-function medianTime(times: number, run: () => void): number {
-  const durations = Array.from({ length: times }, () => {
-    const start = performance.now();
-    run();
-    return performance.now() - start;
-  });
-  return durations.sort((a, b) => a - b)[times >> 1] ?? Number.NaN;
-}
 
 /** Writes conversations side by side, so that the messages of one lie scattered over the file. */
 function writeConversations(count: number) {

@@ -1,26 +1,19 @@
-// Imports whole folders and finds out which files have gone, while the rest of the back end goes on.
-import { once } from 'node:events';
-import { Worker } from 'node:worker_threads';
 import type { FolderImport, GalleryItem, GallerySweep } from '../../common/records/gallery.js';
-import { workerFile } from '../core/application.js';
 import { getDatabase } from '../core/database.js';
-import type { FileJobs } from './imageFiles.worker.js';
+import { askFiles, listImages } from './imageFiles.js';
 import { insertItems, removeItems } from './items.js';
 
-async function inOwnThread<Name extends keyof FileJobs>(
-  name: Name,
-  ...args: Parameters<FileJobs[Name]>
-): Promise<ReturnType<FileJobs[Name]>> {
-  const thread = new Worker(workerFile('imageFiles'), { workerData: { name, args } });
-  const [result] = await once(thread, 'message');
-  return result;
-}
-
+/** Files all pictures of a folder that the category does not hold yet. */
 export async function addFolder(categoryId: string, folderPath: string, recursive: boolean): Promise<FolderImport> {
+  const paths = await listImages(folderPath, recursive);
+  if (paths.length === 0) return { added: 0, skipped: 0 };
   const known = getDatabase().prepare<[string], string>('SELECT file_path FROM gallery_items WHERE category_id = ?');
-  const { found, knownCount } = await inOwnThread('scanFolder', folderPath, recursive, known.pluck().all(categoryId));
-  const added = insertItems(categoryId, found, { root: folderPath, recursive }).length;
-  return { added, skipped: knownCount + found.length - added };
+  const knownPaths = new Set(known.pluck().all(categoryId));
+  const newPaths = paths.filter((path) => !knownPaths.has(path));
+  const probes = await askFiles('probeImage', newPaths);
+  const images = probes.map((probe, index) => ({ ...probe, path: newPaths[index] as string }));
+  const added = insertItems(categoryId, images, { root: folderPath, recursive }).length;
+  return { added, skipped: paths.length - added };
 }
 
 /** Removes the items whose files are gone, from one category or from all. */
@@ -30,6 +23,8 @@ export async function sync(categoryId = ''): Promise<GallerySweep> {
       "SELECT id, file_path FROM gallery_items WHERE ? = '' OR category_id = ?",
     )
     .all(categoryId, categoryId);
-  const missing = await inOwnThread('findMissing', items);
-  return { removed: removeItems(missing), checked: items.length };
+  const paths = items.map((item) => item.file_path);
+  const isGone = await askFiles('isGone', paths);
+  const removed = removeItems(items.filter((_, index) => isGone[index]).map((item) => item.id));
+  return { removed, checked: items.length };
 }

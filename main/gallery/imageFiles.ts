@@ -1,21 +1,13 @@
-// What the gallery asks of many files at once. These calls block, so they run in a thread of their own.
-import { type Dirent, readdirSync, realpathSync, statSync } from 'node:fs';
+// Looks at many files while the rest of the back end goes on.
+import { once } from 'node:events';
+import type { Dirent } from 'node:fs';
+import { readdir, realpath, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import type { GalleryItem } from '../../common/records/gallery.js';
-import { type ImageProbe, probeImage } from './probeImage.js';
+import { Worker } from 'node:worker_threads';
+import { workerFile } from '../core/application.js';
+import type { FileQuestions } from './fileQuestions.worker.js';
 
 const IMAGE_EXTENSIONS = new Set(['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'svg']);
-
-export interface FoundImage extends ImageProbe {
-  path: string;
-  foundAt: string;
-}
-
-export interface FolderScan {
-  /** Pictures that were not known. */
-  found: FoundImage[];
-  knownCount: number;
-}
 
 /** In lower case, without the dot. */
 export function fileTypeOf(name: string): string {
@@ -26,53 +18,49 @@ export function isImageFile(name: string): boolean {
   return IMAGE_EXTENSIONS.has(fileTypeOf(name));
 }
 
-/** Measures the pictures of a folder, passing over what cannot be read. */
-export function scanFolder(folder: string, recursive: boolean, knownPaths: string[]): FolderScan {
-  const known = new Set(knownPaths);
-  const scan: FolderScan = { found: [], knownCount: 0 };
-  for (const path of imagesIn(folder, recursive, new Set())) {
-    if (known.has(path)) scan.knownCount++;
-    else scan.found.push({ path, foundAt: new Date().toISOString(), ...probeImage(path) });
+/** The pictures of a folder, in the order of the disk. What cannot be read is passed over. */
+export async function listImages(folder: string, recursive: boolean): Promise<string[]> {
+  const images: string[] = [];
+  const entered = new Set<string>(); // each real folder is entered once, so that links which lead back end there
+  async function enter(path: string) {
+    let entries: Dirent[];
+    try {
+      const real = await realpath(path);
+      if (entered.has(real)) return;
+      entered.add(real);
+      entries = await readdir(path, { withFileTypes: true });
+    } catch {
+      return;
+    }
+    for (const entry of entries) {
+      const entryPath = join(path, entry.name);
+      const target = entry.isSymbolicLink() ? await stat(entryPath).catch(() => undefined) : entry;
+      if (target?.isFile() && isImageFile(entry.name)) images.push(entryPath);
+      if (target?.isDirectory() && recursive) await enter(entryPath);
+    }
   }
-  return scan;
+  await enter(folder);
+  return images;
 }
 
-/** Each real folder is entered once, so that links which lead back to a folder end there. */
-function* imagesIn(folder: string, recursive: boolean, entered: Set<string>): Generator<string> {
-  let entries: Dirent[];
-  try {
-    const real = realpathSync.native(folder);
-    if (entered.has(real)) return;
-    entered.add(real);
-    entries = readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return;
-  }
-  for (const entry of entries) {
-    const path = join(folder, entry.name);
-    const target = entry.isSymbolicLink() ? statOf(path) : entry;
-    if (target?.isDirectory() && recursive) yield* imagesIn(path, recursive, entered);
-    if (target?.isFile() && isImageFile(entry.name)) yield path;
-  }
-}
+const MOST_THREADS = 4;
+const WORTH_A_THREAD = 1000;
 
-function statOf(path: string) {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
-}
-
-/** The ids of the items whose files are gone. What may not be looked at still exists. */
-export function findMissing(items: Pick<GalleryItem, 'id' | 'file_path'>[]): string[] {
-  return items.filter((item) => isGone(item.file_path)).map((item) => item.id);
-}
-
-function isGone(path: string): boolean {
-  try {
-    return !statSync(path, { throwIfNoEntry: false });
-  } catch {
-    return false;
-  }
+/** Asks the same of every file. Calls that block are much faster for many small files, so threads make them. */
+export async function askFiles<Question extends keyof FileQuestions>(
+  question: Question,
+  paths: string[],
+): Promise<ReturnType<FileQuestions[Question]>[]> {
+  const share = Math.max(Math.ceil(paths.length / MOST_THREADS), WORTH_A_THREAD);
+  const shares = Array.from({ length: Math.ceil(paths.length / share) }, (_, index) =>
+    paths.slice(index * share, (index + 1) * share),
+  );
+  const answers = await Promise.all(
+    shares.map(async (part) => {
+      const thread = new Worker(workerFile('fileQuestions'), { workerData: { question, paths: part } });
+      const [answer] = await once(thread, 'message');
+      return answer as ReturnType<FileQuestions[Question]>[];
+    }),
+  );
+  return answers.flat();
 }

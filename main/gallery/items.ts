@@ -5,8 +5,8 @@ import type { GalleryItem, GalleryPage } from '../../common/records/gallery.js';
 import { toFlag } from '../core/columns.js';
 import { getDatabase } from '../core/database.js';
 import { getAbsolutePath } from '../files/paths.js';
-import { type FoundImage, fileTypeOf } from './imageFiles.js';
-import { probeImage } from './probeImage.js';
+import { fileTypeOf } from './imageFiles.js';
+import { type ImageProbe, probeImage } from './probeImage.js';
 
 export function getCategoryItemCount(categoryId: string): number {
   const count = getDatabase().prepare('SELECT count(*) FROM gallery_items WHERE category_id = ?').pluck();
@@ -39,33 +39,37 @@ export function getItem(id: string): GalleryItem | null {
 /** Null when the category holds this path already. */
 export function addFile(categoryId: string, filePath: string): GalleryItem | null {
   const path = getAbsolutePath(filePath);
-  const [id] = insertItems(categoryId, [{ path, foundAt: new Date().toISOString(), ...probeImage(path) }]);
+  const [id] = insertItems(categoryId, [{ path, ...probeImage(path) }]);
   return id ? getItem(id) : null;
 }
 
 /** Files the images that the category does not hold yet, all or none, and answers the ids of the new items. */
 export function insertItems(
   categoryId: string,
-  images: FoundImage[],
+  images: (ImageProbe & { path: string })[],
   folder?: { root: string; recursive: boolean },
 ): string[] {
   const database = getDatabase();
   // The "+" keeps the search off the category's index: a category may hold a hundred thousand items, a path few.
+  const find = database.prepare('SELECT 1 FROM gallery_items WHERE file_path = ? AND +category_id = ?');
   const insert = database.prepare(
-    `INSERT INTO gallery_items (id, category_id, name, file_path, file_type, file_size, width, height, source,
-       folder_root, folder_recursive, created_at)
-     SELECT @id, @categoryId, @name, @path, @type, @size, @width, @height, @source, @root, @recursive, @foundAt
-     WHERE NOT EXISTS (SELECT 1 FROM gallery_items WHERE file_path = @path AND +category_id = @categoryId)`,
+    `INSERT INTO gallery_items (id, category_id, name, file_path, file_type, file_size, width, height, created_at,
+       source, folder_root, folder_recursive)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
   );
-  const origin = { source: folder ? 'folder' : 'file', root: folder?.root ?? '', recursive: toFlag(folder?.recursive) };
-  const insertAll = database.transaction(() =>
-    images.flatMap((image) => {
+  const origin = folder ? ['folder', folder.root, toFlag(folder.recursive)] : ['file', '', 0];
+  const insertAll = database.transaction(() => {
+    const ids: string[] = [];
+    for (const { path, size, width, height } of images) {
+      if (find.get(path, categoryId)) continue;
       const id = randomUUID();
-      const name = basename(image.path);
-      const { changes } = insert.run({ id, categoryId, name, type: fileTypeOf(name), ...image, ...origin });
-      return changes ? [id] : [];
-    }),
-  );
+      const name = basename(path);
+      const now = new Date().toISOString();
+      insert.run(id, categoryId, name, path, fileTypeOf(name), size, width, height, now, ...origin);
+      ids.push(id);
+    }
+    return ids;
+  });
   return insertAll();
 }
 

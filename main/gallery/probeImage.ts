@@ -10,6 +10,8 @@ export interface ImageProbe {
 
 const HEADER_BYTES = 32768;
 const SMALLEST_FILE = 12;
+/** One for all probes: a folder import makes thousands. */
+const buffer = Buffer.alloc(HEADER_BYTES);
 
 /** Never fails: what cannot be found out is 0. */
 export function probeImage(filePath: string): ImageProbe {
@@ -19,8 +21,7 @@ export function probeImage(filePath: string): ImageProbe {
     if (probe.size < SMALLEST_FILE) return probe;
     const file = openSync(filePath, 'r');
     try {
-      const header = Buffer.allocUnsafe(Math.min(HEADER_BYTES, probe.size));
-      readDimensions(header.subarray(0, readSync(file, header, 0, header.length, 0)), probe);
+      readDimensions(buffer.subarray(0, readSync(file, buffer, 0, HEADER_BYTES, 0)), probe);
     } finally {
       closeSync(file);
     }
