@@ -28,6 +28,7 @@ import { getDesktopDir, getUserDataDir } from './core/userData.js';
 import { registerWindow } from './core/windows.js';
 import { serveRelay } from './files/relay.js';
 import { serveStoredFile } from './files/storedFile.js';
+import { backfillAtStart } from './gallery/archive.js';
 import { operations } from './operations.js';
 
 /** How long a relaunched process waits for the one before it. */
@@ -56,6 +57,7 @@ let isQuitting = false;
 async function startServices() {
   isFirstLaunch(); // the answer describes the state before this start makes anything
   getDatabase();
+  backfillAtStart();
 }
 
 /** What has to end in order, before this process may go. */
