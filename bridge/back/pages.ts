@@ -26,7 +26,7 @@ export function setPageHeaders(response: ServerResponse) {
   response.setHeader('X-Content-Type-Options', 'nosniff');
   response.setHeader('X-Frame-Options', 'DENY');
   response.setHeader('Cross-Origin-Resource-Policy', 'same-origin');
-  response.setHeader('Referrer-Policy', 'no-referrer');
+  response.setHeader('Referrer-Policy', 'same-origin');
 }
 
 /** The script that stands first in the page: what it needs to know, read again at each load, and the built bridge. */

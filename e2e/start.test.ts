@@ -1,0 +1,114 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { chromium } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { findBrowsers } from '../desktop/browsers.js';
+import { newUserData, startApplication, waitFor } from './application.js';
+
+const withoutDisplay = { TRELLISK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
+
+test('without a display a browser on this machine shows the pages, once it brings the code', async () => {
+  const application = startApplication({ env: withoutDisplay });
+  const browser = await chromium.launch({ executablePath: findBrowsers()[0] });
+  try {
+    const [address] = await application.printed(/http:\/\/localhost:\S+/);
+    const page = await browser.newPage();
+    const statusFor = async (url: string) => (await fetch(url, { redirect: 'manual' })).status;
+    expect(await statusFor(new URL('/', address).href)).toBe(403);
+
+    await page.goto(address);
+    expect(page.url()).not.toContain('code');
+    expect(await page.evaluate(() => api.dataDir.get())).toBe(application.userData);
+    await page.evaluate(() => localStorage.setItem('kept', 'yes'));
+    expect(await statusFor(address)).toBe(403);
+    await expect(page.evaluate(() => api.clipboard.writeImage('/nothing.png'))).resolves.toMatchObject({
+      success: false,
+    });
+
+    const second = startApplication({ userData: application.userData, env: withoutDisplay });
+    const [fresh] = await second.printed(/http:\/\/localhost:\S+/);
+    expect(fresh).not.toBe(address);
+    expect(await statusFor(fresh)).toBe(303);
+
+    // The tab goes on over a relaunch, with its login and its stored keys.
+    const reloaded = page.waitForEvent('load');
+    await page.evaluate(() => void api.app.relaunch());
+    await reloaded;
+    expect(await page.evaluate(() => [localStorage.getItem('kept'), typeof api])).toEqual(['yes', 'object']);
+  } finally {
+    await browser.close();
+    await startApplication({ userData: application.userData, args: ['--quit'] }).ended;
+    await application.stop();
+  }
+});
+
+test('a start that cannot go on says why, and can be tried again', async () => {
+  const userData = newUserData();
+  mkdirSync(userData, { recursive: true });
+  const file = join(userData, 'data-path.json');
+  writeFileSync(file, '{ broken');
+  const application = startApplication({ userData });
+  const page = await application.page();
+  expect(await page.innerText('p')).toContain(file);
+  expect(application.output()).toContain(file);
+  await page.click('text=重试');
+  expect(await page.innerText('p')).toContain(file);
+  writeFileSync(file, '{}');
+  await page.click('text=重试');
+  await page.waitForFunction(() => 'api' in globalThis);
+  expect(await page.evaluate(() => api.dataDir.get())).toBe(userData);
+  await application.stop();
+});
+
+test('without a browser the start ends with a sentence that says what to install', async () => {
+  const application = startApplication({ env: { PATH: '/nowhere' } });
+  expect(await application.ended).toBe(1);
+  expect(application.output()).toMatch(/没有找到可用的浏览器。请安装 Chromium/);
+  await application.stop();
+});
+
+const missing = ['Xvfb', 'openbox'].filter((name) => spawnSync('which', [name]).status !== 0);
+describe.skipIf(missing.length > 0 && !process.env.CI)(
+  `a window on a display (needs ${missing.join(', ') || 'nothing more'})`,
+  () => {
+    const display = `:${90 + (process.pid % 900)}`;
+    const processes: ReturnType<typeof spawn>[] = [];
+    beforeAll(async () => {
+      processes.push(spawn('Xvfb', [display, '-screen', '0', '1600x1000x24'], { stdio: 'ignore' }));
+      await waitFor(() => spawnSync('test', ['-S', `/tmp/.X11-unix/X${display.slice(1)}`]).status === 0, 'the display');
+      processes.push(spawn('openbox', { env: { ...process.env, DISPLAY: display }, stdio: 'ignore' }));
+      await pause(200);
+    });
+    afterAll(() => {
+      for (const child of processes.reverse()) child.kill();
+    });
+
+    test('it opens at its size, keeps its minimum, minimises instead of closing when asked to, and comes back', async () => {
+      const env = { TRELLISK_HEADLESS: '', DISPLAY: display };
+      const application = startApplication({ env });
+      const page = await application.page();
+      const size = () => page.evaluate(() => [outerWidth, outerHeight]);
+      expect(await size()).toEqual([1280, 800]);
+
+      const devTools = await page.context().newCDPSession(page);
+      const { windowId } = await devTools.send('Browser.getWindowForTarget');
+      const state = async () => (await devTools.send('Browser.getWindowBounds', { windowId })).bounds.windowState;
+      await devTools.send('Browser.setWindowBounds', { windowId, bounds: { width: 700, height: 400 } });
+      await waitFor(async () => String(await size()) === '960,600', 'the minimum size');
+
+      await page.evaluate(() => api.settings.invoke('set', 'window_close_behavior', 'minimize'));
+      await page.evaluate(() => api.window.close());
+      await waitFor(async () => (await state()) === 'minimized', 'the window to minimise');
+
+      const second = startApplication({ userData: application.userData, env });
+      expect(await second.ended).toBe(0);
+      await waitFor(async () => (await state()) === 'normal', 'the window to come back');
+      await page.evaluate(() => api.window.maximize());
+      await waitFor(async () => (await state()) === 'maximized', 'the window to maximise');
+      await application.stop();
+      expect(spawnSync('pgrep', ['-f', application.userData], { encoding: 'utf8' }).stdout).toBe('');
+    });
+  },
+);
