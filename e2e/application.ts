@@ -1,6 +1,6 @@
 // Starts the application for a test, on folders of its own, and drives its real window.
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -49,6 +49,8 @@ export function newUserData(): string {
 export function startApplication(options: ApplicationOptions = {}): Application {
   const userData = options.userData ?? newUserData();
   rmSync(debuggingPortFile(userData), { force: true }); // an earlier start's port is no longer open
+  const answers = join(userData, '..', 'dialogs.json');
+  if (options.dialogs) writeFileSync(answers, JSON.stringify(options.dialogs));
   const child = spawn(process.execPath, [join(root, 'build/main/start.js'), ...(options.args ?? [])], {
     env: {
       ...process.env,
@@ -56,6 +58,7 @@ export function startApplication(options: ApplicationOptions = {}): Application 
       TRELLISK_HEADLESS: '1',
       TRELLISK_DEVTOOLS: '1',
       TRELLISK_CLOUD: 'http://127.0.0.1:9', // nobody listens there; tests that need a cloud bring one
+      ...(options.dialogs && { TRELLISK_DIALOGS: answers }),
       ...options.env,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
