@@ -1,0 +1,101 @@
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { utils, write } from '@e965/xlsx';
+import { afterAll, expect, test } from 'vitest';
+import { documentOperations, parseDocument, parseDocumentFromBuffer, readFileSmart } from './documentParser.js';
+
+const folder = mkdtempSync(join(tmpdir(), 'trellisk-documents-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const fixture = (name: string) => join(import.meta.dirname, 'fixtures', name);
+function file(name: string, content: string | Uint8Array): string {
+  writeFileSync(join(folder, name), content);
+  return join(folder, name);
+}
+
+test.each([
+  { name: 'plan.docx', text: /工作计划\s+第一季度完成市场调研。Budget: 12 < 20\.\s+负责人\s+王小明/, images: false },
+  { name: 'plan.doc', text: /工作计划\s+第一季度.*\s+负责人\s+王小明/, images: true },
+  { name: 'plan.pdf', text: /工作计划\s+第一季度.*\s+负责人\s+王小明/, images: false },
+  { name: 'picture.docx', text: /配图说明/, images: true },
+  { name: 'character-map.pdf', text: /^财务报告二零二四\s*$/, images: false }, // no map of its own from codes to characters
+  { name: 'scores.xlsx', text: /^# s\n姓名,分数\n李雷,98\.5\n"韩,梅",100$/, images: false },
+  { name: 'scores.xls', text: /^# s\n姓名,分数\n李雷,98\.5\n"韩,梅",100$/, images: false },
+])('$name gives its text and says whether pictures are lost', async ({ name, text, images }) => {
+  const result = await parseDocument(fixture(name));
+  expect(result).toMatchObject({
+    ok: true,
+    text: expect.stringMatching(text),
+    ext: name.split('.')[1],
+    truncated: false,
+    features: { hasImages: images },
+  });
+  expect(result.warnings).toHaveLength(images ? 1 : 0);
+});
+
+test('a workbook shows its sheets, however many rows it claims to have', async () => {
+  const first = utils.aoa_to_sheet([['a', 'b'], [], ['c']]);
+  first['!ref'] = 'A1:C100000';
+  const workbook = { SheetNames: ['A', 'B'], Sheets: { A: first, B: utils.aoa_to_sheet([[1]]) } };
+  const result = await parseDocumentFromBuffer(write(workbook, { type: 'buffer', bookType: 'xlsx' }), 'xlsx');
+  expect(result).toMatchObject({ ok: true, text: '# A\na,b\nc\n\n# B\n1' });
+  const empty = write({ SheetNames: ['A'], Sheets: { A: {} } }, { type: 'buffer', bookType: 'xlsx' });
+  expect(await parseDocumentFromBuffer(empty, 'xlsx')).toMatchObject({ ok: false, errorCode: 'NO_EXTRACTABLE_TEXT' });
+});
+
+test('any other file is plain text, cut where it gets too long', async () => {
+  expect(await readFileSmart(file('empty.TXT', ''))).toEqual({
+    ok: true,
+    text: '',
+    ext: 'txt',
+    size: 0,
+    parser: 'utf8',
+    truncated: false,
+  });
+  expect(await readFileSmart(file('full', 'x'.repeat(200_000)))).toMatchObject({ truncated: false });
+  const { text, truncated } = await readFileSmart(file('long.md', 'x'.repeat(200_001)));
+  expect(truncated).toBe(true);
+  expect(text).toBe(`${'x'.repeat(200_000)}\n...(truncated, total 200001 chars)`);
+});
+
+test('a bad document gives its code and message', async () => {
+  const large = file('large.pdf', '');
+  truncateSync(large, 50 * 1024 * 1024 + 1);
+  const results = await Promise.all([
+    parseDocument(join(folder, 'missing.pdf')),
+    readFileSmart(folder),
+    parseDocument(large),
+    parseDocument(file('broken.PDF', 'rubbish')),
+    parseDocument(file('broken.docx', 'rubbish')),
+    parseDocument(fixture('empty.pdf')),
+    parseDocument(fixture('empty.docx')),
+    parseDocumentFromBuffer(await readFile(fixture('plan.pdf')), 'PDF'),
+  ]);
+  expect(results.map(({ ok, errorCode, parser, ext }) => [ok, errorCode, parser, ext])).toEqual([
+    [false, 'READ_ERROR', 'error', 'pdf'],
+    [false, 'READ_ERROR', 'error', ''],
+    [false, 'TOO_LARGE', 'error', 'pdf'],
+    [false, 'PARSE_ERROR', 'error', 'pdf'],
+    [false, 'PARSE_ERROR', 'error', 'docx'],
+    [false, 'NO_EXTRACTABLE_TEXT', 'pdf', 'pdf'],
+    [false, 'NO_EXTRACTABLE_TEXT', 'docx', 'docx'],
+    [false, 'UNSUPPORTED_FORMAT', 'unsupported', 'PDF'],
+  ]);
+  expect(results[0]?.error).toMatch(/^读取文件失败：ENOENT/);
+  expect(results[2]?.error).toBe('文件过大（50.0MB），超过 50MB 限制');
+});
+
+test('a document past its time fails alone, and an abort rejects', async () => {
+  const plan = fixture('plan.pdf');
+  expect(await parseDocument(plan, { timeoutMs: 1 })).toMatchObject({ ok: false, errorCode: 'PARSE_ERROR' });
+  expect(await parseDocument(plan)).toMatchObject({ ok: true });
+  await expect(parseDocument(plan, { signal: AbortSignal.abort(new Error('stopped')) })).rejects.toThrow('stopped');
+});
+
+test('pages that want only text read the failure in its place', async () => {
+  expect(await documentOperations.readFileText(fixture('scores.xls'))).toContain('李雷');
+  expect(await documentOperations.parseBuffer({ buffer: new Uint8Array(3), ext: 'zip' })).toBe(
+    '[文档解析失败：不支持的二进制文档扩展名：zip（解析器=unsupported, 扩展名=zip）]',
+  );
+});

@@ -1,0 +1,111 @@
+// The text of documents. Reading happens in a worker thread, so that a large document holds up nobody.
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
+import type { DocumentBuffer, DocumentParseResult } from '../../common/documents.js';
+import { workerFile } from '../core/application.js';
+import { timeLimit } from '../core/timeLimit.js';
+import { extensionOf, isBinaryExtension } from './documentReader.js';
+
+export type DocumentOrder = { path: string; anyFormat: boolean } | { bytes: Uint8Array; ext: string };
+
+export interface ReadingOptions {
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+const TIME_LIMIT_MS = 120_000;
+const MEMORY_LIMIT_MB = 2048;
+const KEEP_WORKER_MS = 30_000;
+
+let idle: { worker: Worker; timer: NodeJS.Timeout } | undefined;
+
+export function isBinaryDocument(path: string): boolean {
+  return isBinaryExtension(extensionOf(path));
+}
+
+/** The text of a binary document. Every outcome is a result; only an abort rejects. */
+export function parseDocument(path: string, options?: ReadingOptions): Promise<DocumentParseResult> {
+  return read({ path, anyFormat: false }, options);
+}
+
+/** The text of any file. */
+export function readFileSmart(path: string, options?: ReadingOptions): Promise<DocumentParseResult> {
+  return read({ path, anyFormat: true }, options);
+}
+
+export function parseDocumentFromBuffer(
+  buffer: Uint8Array,
+  ext: string,
+  options?: ReadingOptions,
+): Promise<DocumentParseResult> {
+  return read({ bytes: new Uint8Array(buffer), ext }, options); // a copy: it is handed over to the worker
+}
+
+async function read(order: DocumentOrder, options: ReadingOptions = {}): Promise<DocumentParseResult> {
+  const { signal, timeoutMs = TIME_LIMIT_MS } = options;
+  signal?.throwIfAborted();
+  const limit = timeLimit(timeoutMs);
+  const worker = takeWorker();
+  try {
+    worker.postMessage(order, 'bytes' in order ? [order.bytes.buffer as ArrayBuffer] : []);
+    const end = AbortSignal.any(signal ? [signal, limit] : [limit]);
+    const [result] = (await once(worker, 'message', { signal: end })) as [DocumentParseResult];
+    keepWorker(worker);
+    return result;
+  } catch (error) {
+    void worker.terminate();
+    signal?.throwIfAborted();
+    const reason = limit.aborted ? `超过 ${timeoutMs / 1000} 秒仍未完成` : (error as Error).message;
+    return {
+      ok: false,
+      text: '',
+      ext: 'bytes' in order ? order.ext : extensionOf(order.path),
+      size: 0,
+      parser: 'error',
+      error: `解析失败：${reason}`,
+      errorCode: 'PARSE_ERROR',
+    };
+  }
+}
+
+/** Starting a worker and loading its extractors costs more than most documents, so one is kept for the next. */
+function takeWorker(): Worker {
+  if (!idle) return startWorker();
+  const { worker, timer } = idle;
+  idle = undefined;
+  clearTimeout(timer);
+  worker.ref();
+  return worker;
+}
+
+function startWorker(): Worker {
+  const worker = new Worker(workerFile('documents'), { resourceLimits: { maxOldGenerationSizeMb: MEMORY_LIMIT_MB } });
+  worker.on('error', () => {}); // an extractor may fail once more after its answer
+  worker.once('exit', () => {
+    if (idle?.worker === worker) idle = undefined;
+  });
+  return worker;
+}
+
+function keepWorker(worker: Worker) {
+  if (idle) {
+    void worker.terminate();
+    return;
+  }
+  worker.unref();
+  const timer = setTimeout(() => {
+    idle = undefined;
+    void worker.terminate();
+  }, KEEP_WORKER_MS).unref();
+  idle = { worker, timer };
+}
+
+const textOrFailure = ({ ok, text, error, parser, ext }: DocumentParseResult) =>
+  ok ? text : `[文档解析失败：${error || '未知错误'}（解析器=${parser}, 扩展名=${ext || '未知'}）]`;
+
+export const documentOperations = {
+  readDocument: (path: string) => readFileSmart(path),
+  readFileText: async (path: string) => textOrFailure(await readFileSmart(path)),
+  parseDocumentBuffer: ({ buffer, ext }: DocumentBuffer) => parseDocumentFromBuffer(buffer, ext),
+  parseBuffer: async ({ buffer, ext }: DocumentBuffer) => textOrFailure(await parseDocumentFromBuffer(buffer, ext)),
+};

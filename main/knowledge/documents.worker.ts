@@ -1,0 +1,10 @@
+import { parentPort } from 'node:worker_threads';
+import type { DocumentOrder } from './documentParser.js';
+import { parseDocumentBytes, parseDocumentFile, readDocumentFile } from './documentReader.js';
+
+function carryOut(order: DocumentOrder) {
+  if ('bytes' in order) return parseDocumentBytes(order.bytes, order.ext);
+  return order.anyFormat ? readDocumentFile(order.path) : parseDocumentFile(order.path);
+}
+
+parentPort?.on('message', async (order: DocumentOrder) => parentPort?.postMessage(await carryOut(order)));
