@@ -12,6 +12,7 @@ import {
 } from './files/operations.js';
 import { preloadThumbnails } from './files/thumbnails.js';
 import { galleryOperations } from './gallery/operations.js';
+import { documentOperations } from './knowledge/documentParser.js';
 import {
   botOperations,
   conversationOperations,
@@ -23,7 +24,7 @@ import {
 export const operations = {
   persona: personaOperations,
   bot: botOperations,
-  chat: { ...conversationOperations, ...chatTurnOperations, readFileBase64 },
+  chat: { ...conversationOperations, ...chatTurnOperations, ...documentOperations, readFileBase64 },
   usage: usageOperations,
   promptPreset: promptPresetOperations,
   cloud: { getDeviceId, ...cloudOperations },
