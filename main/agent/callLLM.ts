@@ -2,7 +2,7 @@
 import type { ChatStreamEvent, ModelMessage } from '../../common/chat.js';
 import { normalizeApiBase } from '../../common/modelProvider.js';
 import type { AskingWindow } from '../../common/operations.js';
-import { AbortedError, isAbortedError, unlessAborted } from '../core/abort.js';
+import { AbortedError, isAbortedError, throwIfAborted, unlessAborted } from '../core/abort.js';
 import { bearerHeader } from '../core/http.js';
 import { recordUsage } from '../records/usage.js';
 import { getAllowCustomProvider, resolveCloudModelId } from './cloudAccount.js';
@@ -112,6 +112,7 @@ export async function callLLM(
       if (!renewed) throw error;
       return ask(renewed);
     });
+    throwIfAborted(signal); // the answer may have ended just when it was cancelled
     if (stream) push({ type: 'done' });
     noteUsage(providerId, options.modelId, result);
     return result;
