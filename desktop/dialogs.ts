@@ -77,9 +77,12 @@ function saveRequest({ title, defaultPath, filters = [] }: SaveDialogOptions): D
   return { kind: 'save', title: title || '保存文件', ...start, allowsSeveral: false, createsFolder: false, filters };
 }
 
+const isFolder = (path: string) => Boolean(statSync(path, { throwIfNoEntry: false })?.isDirectory());
+
 function startOf(path = ''): { folder: string; name: string } {
-  if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return { folder: path, name: '' };
-  return { folder: isAbsolute(path) ? dirname(path) : homedir(), name: basename(path) };
+  if (isFolder(path)) return { folder: path, name: '' };
+  const folder = dirname(path);
+  return { folder: isAbsolute(path) && isFolder(folder) ? folder : homedir(), name: basename(path) };
 }
 
 const openReply = (filePaths: string[]): OpenDialogReply => ({ canceled: filePaths.length === 0, filePaths });

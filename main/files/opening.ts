@@ -5,8 +5,6 @@ import type { RevealResult } from '../../common/files.js';
 import { getDesktop } from '../core/desktop.js';
 import { getAbsolutePath } from './paths.js';
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 /** Answers the system's error text, "" on success. */
 export async function openLocalPath(path: string): Promise<string> {
   const problem = await problemOfOpening(path);
@@ -17,7 +15,9 @@ export async function openLocalPath(path: string): Promise<string> {
 async function problemOfOpening(path: string): Promise<string> {
   if (!path) return 'empty path';
   if (!existsSync(path)) return `path not found: ${path}`;
-  return getDesktop().openPath(path).catch(messageOf);
+  return getDesktop()
+    .openPath(path)
+    .catch((error: Error) => error.message);
 }
 
 /** Shows a stored file in the file manager, or opens its folder when the file is gone. */
@@ -37,6 +37,6 @@ export async function revealInFolder(storedPath: string): Promise<RevealResult> 
     if (problem) return { success: false, path, error: `target not found; opening folder failed: ${problem}` };
     return { success: true, path: parent, fallback: 'parent' };
   } catch (error) {
-    return { success: false, path, error: messageOf(error) };
+    return { success: false, path, error: (error as Error).message };
   }
 }
