@@ -1,4 +1,5 @@
 // The tools that every agent has, behind the definitions of the catalogue.
+import { isBinaryDocument, parseDocument } from '../knowledge/documentParser.js';
 import { runCommand } from './commands.js';
 import { type FileOpsArgs, runFileOps } from './fileOps.js';
 import { backupBeforeWrite } from './filePreview.js';
@@ -6,6 +7,7 @@ import { executeImageGen } from './imageGenTool.js';
 import { getKnowledge } from './knowledgeService.js';
 import { KB_TOOL_NAMES } from './toolCatalogue.js';
 import type { ToolContext } from './toolContext.js';
+import { validateReadPath } from './workspacePaths.js';
 
 type Args = Record<string, unknown>;
 
@@ -16,8 +18,19 @@ export async function executeCoreToolCall(name: string, args: Args, context: Too
   }
   if (name === 'run_command') return withWorkspace(await runCommand(args, workspace, signal), workspace);
   if (name === 'image_gen') return withWorkspace(await executeImageGen(args, context), workspace);
+  const { action, path } = args;
+  if (action === 'read' && typeof path === 'string' && isBinaryDocument(path)) {
+    return withWorkspace(await readDocument(path, context), workspace);
+  }
   await backupBeforeWrite(args as FileOpsArgs, workspace);
   return withWorkspace(await runFileOps(args as FileOpsArgs, workspace, { signal }), workspace);
+}
+
+async function readDocument(path: string, { workspace, signal }: ToolContext): Promise<unknown> {
+  const document = await parseDocument(validateReadPath(path, workspace), { signal });
+  const { ok, text, parser, size, truncated, error } = document;
+  if (!ok) return { error: error || '文档解析失败', parser, path };
+  return { content: text, path, parser, size, ...(truncated && { truncated }) };
 }
 
 /** Tells the model where relative paths lead. */

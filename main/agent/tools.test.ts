@@ -1,0 +1,42 @@
+import { fileURLToPath } from 'node:url';
+import { expect, test } from 'vitest';
+import { useTemporaryUserData } from '../testing.js';
+import type { ToolContext } from './toolContext.js';
+import { buildToolSummary, executeToolCall, parseArguments } from './tools.js';
+
+const workspace = useTemporaryUserData();
+const context: ToolContext = {
+  selection: { skillIds: [], mcpIds: [], promptSkillDirs: [], kbCategoryIds: [], enableImageGen: false },
+  conversationId: 'c',
+  requestId: 'r',
+  window: null,
+  signal: new AbortController().signal,
+  workspace,
+};
+const run = (name: string, args: unknown) => {
+  const call = { id: '', type: 'function' as const, function: { name, arguments: JSON.stringify(args) } };
+  return executeToolCall(call, parseArguments(call), context);
+};
+
+test('a document is read as text, and a broken one tells why it is not', async () => {
+  const fixture = (name: string) => fileURLToPath(new URL(`../knowledge/fixtures/${name}`, import.meta.url));
+  const path = fixture('plan.docx');
+  expect(await run('file_ops', { action: 'read', path })).toMatchObject({ path, parser: 'docx', workspace });
+  expect(await run('file_ops', { action: 'read', path: fixture('empty.docx') })).toMatchObject({
+    error: expect.stringContaining('未从文档中提取到可读文字'),
+  });
+});
+
+test('the knowledge base and pictures fail with a text for model and user until they exist', async () => {
+  expect(await run('kb_search', { query: 'x' })).toEqual({ error: '知识库检索暂时不可用' });
+});
+
+test.each([
+  ['image_gen', { status: 'pending' }, '已提交生图任务，正在后台生成…'],
+  ['image_gen', { error: 'x'.repeat(90) }, `生成失败：${'x'.repeat(80)}`],
+  ['image_gen', { success: true, path: 'C:\\pictures\\cat.png' }, '图片已生成 cat.png'],
+  ['file_ops', 'x'.repeat(150), `${'x'.repeat(100)}...`],
+  ['file_ops', { ok: 1 }, '{"ok":1}'],
+])('the summary of a %s result', (name, result, summary) => {
+  expect(buildToolSummary(name, result, JSON.stringify(result))).toBe(summary);
+});
