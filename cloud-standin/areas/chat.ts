@@ -18,7 +18,6 @@ export interface QueuedReply extends ChatReply {
 }
 
 const TOKENS_OF_A_PICTURE = 600;
-const PIECE_LENGTH = 20;
 
 const isMessage: Check<ChatMessage> = (value): value is ChatMessage => isRecord(value) && isText(value.role);
 
@@ -29,13 +28,9 @@ function takeQueued(call: Call, { messages, stream }: ChatRequest): ChatReply | 
   return index < 0 ? undefined : replies.splice(index, 1)[0];
 }
 
+/** Pieces of about 20 characters, none of them cut apart. */
 function cutInPieces(text: string): string[] {
-  const characters = [...text];
-  const pieces: string[] = [];
-  for (let at = 0; at < characters.length; at += PIECE_LENGTH) {
-    pieces.push(characters.slice(at, at + PIECE_LENGTH).join(''));
-  }
-  return pieces;
+  return text.match(/[\s\S]{1,20}/gu) ?? [];
 }
 
 function callsForClient(toolCalls: ToolCall[], id: string) {
@@ -100,13 +95,13 @@ async function complete(call: Call): Promise<object> {
     return { ...head, object: 'chat.completion', choices: [{ index: 0, message, finish_reason }], usage };
   }
 
-  const event = (choices: object[], more: object = {}) =>
-    `data: ${JSON.stringify({ ...head, object: 'chat.completion.chunk', choices, ...more })}\n\n`;
+  const start = JSON.stringify({ ...head, object: 'chat.completion.chunk' }).slice(0, -1); // the same in every event
+  const event = (choices: object[], more = '') => `data: ${start},"choices":${JSON.stringify(choices)}${more}}\n\n`;
   function* events() {
     for (const delta of deltasOf(reply, id)) yield event([{ index: 0, delta, finish_reason: null }]);
     yield event([{ index: 0, delta: {}, finish_reason }]);
     charge(); // what was cut off before its end costs nothing
-    yield event([], { usage });
+    yield event([], `,"usage":${JSON.stringify(usage)}`);
     yield 'data: [DONE]\n\n';
   }
   return new EventStream(events(), reply.gapMs ?? call.state.timing.chunk_ms);

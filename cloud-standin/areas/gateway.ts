@@ -53,6 +53,7 @@ export function releaseWhenClosed(call: Call, account: Account, hold: Hold): voi
 
 /** About what a real service would count: a token for each Chinese character and for four others. */
 export function countTokens(text: string): number {
-  const wide = text.match(/[\u2e80-\uffff]/g)?.length ?? 0;
+  let wide = 0;
+  for (let index = 0; index < text.length; index++) if (text.charCodeAt(index) >= 0x2e80) wide++;
   return wide + Math.ceil((text.length - wide) / 4);
 }
