@@ -1,5 +1,4 @@
 // The program behind `npm run cloud`, which `npm start` also runs beside the application.
-import type { Server } from 'node:net';
 import { parseArgs } from 'node:util';
 import { startCloud } from './index.js';
 
@@ -7,10 +6,11 @@ const STANDARD_PORT = 8790;
 
 /** Beside the application: serves on the server that it hands over, and ends with it. */
 function runForApplication(): void {
-  process.on('SIGINT', () => {}); // reaches the whole group, but the application may still be saving
+  // They reach the whole terminal's programs, but the application may still be saving.
+  for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
   process.on('disconnect', () => process.exit());
-  process.on('message', (message: { listen?: boolean }, handle?: unknown) => {
-    if (message.listen && handle) void startCloud({ handle: handle as Server });
+  process.on('message', (message: { listen?: boolean }, handle?: object) => {
+    if (message.listen && handle) void startCloud({ handle });
   });
 }
 

@@ -1,6 +1,6 @@
 // The cloud service for development and tests: everything in memory, on loopback only.
 import { createServer, type Server } from 'node:http';
-import type { AddressInfo, Server as NetServer } from 'node:net';
+import type { AddressInfo } from 'node:net';
 import { accountRoutes } from './areas/account.js';
 import { balanceRoutes } from './areas/balance.js';
 import { channelRoutes } from './areas/channel.js';
@@ -30,8 +30,8 @@ import { taskRoutes } from './tasks.js';
 export interface CloudOptions {
   /** 0 takes a free port, and so does one that is taken. */
   port?: number;
-  /** Serves on this listening server instead of a port. */
-  handle?: NetServer;
+  /** Serves on what another process listens with, instead of a port. */
+  handle?: object;
   seed?: Seed;
   /** Gets one line for each answered request: method, path and status. */
   log?: (line: string) => void;
@@ -65,7 +65,7 @@ const AREAS = [
   controlRoutes,
 ];
 
-function listen(server: Server, target: number | NetServer): Promise<void> {
+function listen(server: Server, target: number | object): Promise<void> {
   return new Promise((resolve, reject) => {
     server.once('error', reject);
     server.once('listening', () => {

@@ -25,7 +25,8 @@ async function startCloud() {
   const server = await listen(CLOUD_PORT).catch(() => listen(0));
   const address = `http://127.0.0.1:${server.address().port}`;
   const cloud = fork(program, [], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
-  cloud.send({ listen: true }, server, () => server.close());
+  // The handle beneath the server: a whole server would take callers in over there before anybody answers them.
+  cloud.send({ listen: true }, server._handle, () => server.close());
   return { address, stop: () => cloud.connected && cloud.disconnect() };
 }
 
