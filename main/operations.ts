@@ -1,5 +1,11 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
-import { chatTurnOperations, cloudOperations, llmOperations, modelOperations } from './agent/operations.js';
+import {
+  chatTurnOperations,
+  cloudOperations,
+  llmOperations,
+  mcpOperations,
+  modelOperations,
+} from './agent/operations.js';
 import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
 import {
@@ -32,6 +38,7 @@ export const operations = {
   migration: migrationOperations,
   llm: llmOperations,
   model: modelOperations,
+  mcp: mcpOperations,
   settings: settingsOperations,
   gallery: galleryOperations,
   imageGen: { preloadThumbnails },

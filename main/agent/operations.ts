@@ -10,6 +10,8 @@ import {
   setPreferredCloudEmbeddingModel,
 } from './cloudAccount.js';
 import { getCloudToken, setCloudToken } from './cloudLogin.js';
+import { deleteMcpServer, getMcpServerStatus, startMcpServer, stopMcpServer } from './mcpProcesses.js';
+import { createMcpServer, getMcpServer, listMcpServers, updateMcpServer } from './mcpServers.js';
 import {
   createModelProvider,
   deleteModelProvider,
@@ -38,6 +40,17 @@ export const modelOperations = {
   update: updateModelProvider,
   delete: deleteModelProvider,
   fetchRemote: (apiBase: string, apiKey: string) => fetchRemoteModels(apiBase, apiKey),
+};
+
+export const mcpOperations = {
+  list: listMcpServers,
+  get: getMcpServer,
+  create: createMcpServer,
+  update: updateMcpServer,
+  delete: deleteMcpServer,
+  start: startMcpServer,
+  stop: stopMcpServer,
+  status: getMcpServerStatus,
 };
 
 export const llmOperations = {
