@@ -1,5 +1,19 @@
 import './shell/styles/main.css';
+import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import App from './shell/App.vue';
+import { followLogin } from './shell/cloud/followLogin';
+import { restoreCloudToken } from './shell/cloud/token';
+import { appName } from './shell/identity';
+import { router } from './shell/router';
+import { useCloudAuthStore } from './shell/stores/cloudAuth';
+import { useSiteConfigStore } from './shell/stores/siteConfig';
+import { useThemeStore } from './shell/stores/theme';
 
-createApp(App).mount('#app');
+document.title = appName;
+await restoreCloudToken(); // the first address depends on it; nothing else is waited for
+createApp(App).use(router).use(createPinia()).mount('#app');
+followLogin();
+useThemeStore();
+useCloudAuthStore().init();
+void useSiteConfigStore().fetch();

@@ -3,9 +3,11 @@ import type { PageBoot } from '../../common/boot.js';
 import { createApi } from './api.js';
 import { connect } from './connection.js';
 import { createPageDesktop } from './desktop.js';
+import { paintTheme, storedTheme } from './scheme.js';
 import { behaveLikeApplication } from './window.js';
 
 export function publish(boot: PageBoot) {
+  paintTheme(storedTheme());
   const connection = connect(
     {
       prompt: (text, proposed) => prompt(text, proposed),

@@ -1,0 +1,48 @@
+// The pages' login token: held in memory, kept in the protected storage and mirrored to the back end.
+import { keepSecret, recallSecret } from '../secrets';
+
+const TOKEN_SECRET = 'cloud_token';
+/** The signed-in account's record, kept for a start without a connection. */
+export const USER_KEY = 'cloud_user';
+
+let token: string | null = null;
+let login = 0;
+
+export function getCloudToken(): string | null {
+  return token;
+}
+
+/** Another number after every sign-in and sign-out: what an earlier login asked for changes nothing any more. */
+export function currentLogin(): number {
+  return login;
+}
+
+function pushToBackEnd() {
+  api.cloud.setToken(token).catch((error) => console.warn('[CloudAuth] token push failed:', error));
+}
+
+/** Brings back the login of the last run. The back end has it before any other call of the pages. */
+export async function restoreCloudToken() {
+  token = await recallSecret(TOKEN_SECRET);
+  if (token) pushToBackEnd();
+}
+
+/** A new token of the same login. */
+export function setCloudToken(value: string) {
+  token = value;
+  void keepSecret(TOKEN_SECRET, value);
+  pushToBackEnd();
+}
+
+export function startCloudLogin(value: string) {
+  login += 1;
+  setCloudToken(value);
+}
+
+export function clearCloudAuth() {
+  login += 1;
+  token = null;
+  void keepSecret(TOKEN_SECRET, null);
+  localStorage.removeItem(USER_KEY);
+  pushToBackEnd();
+}

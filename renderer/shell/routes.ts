@@ -1,0 +1,73 @@
+// Every address of the application. A page without a view of its own shows the quiet page; an area replaces it by
+// naming its view at the end of the line: page('chat', 'chat', '对话', () => import('../views/chat/ChatView.vue')).
+import type { Component } from 'vue';
+import type { RouteRecordRaw } from 'vue-router';
+
+declare module 'vue-router' {
+  interface RouteMeta {
+    /** Shown in the header of the frame */
+    title?: string;
+    /** A signed-in user is sent away from it. */
+    guest?: boolean;
+    /** It and everything below it need a login. */
+    requiresAuth?: boolean;
+    hasPage?: boolean;
+  }
+}
+
+type View = () => Promise<{ default: Component }>;
+
+const developing: View = () => import('./DevelopingView.vue');
+
+function page(path: string, name: string, title: string, view?: View): RouteRecordRaw {
+  return { path, name, component: view ?? developing, meta: { title, hasPage: Boolean(view) } };
+}
+
+export const routes: RouteRecordRaw[] = [
+  { path: '/login', name: 'login', component: () => import('./login/LoginView.vue'), meta: { guest: true } },
+  {
+    path: '/',
+    component: () => import('./layout/MainLayout.vue'),
+    meta: { requiresAuth: true },
+    children: [
+      { path: '', redirect: '/chat' },
+      page('chat', 'chat', '对话'),
+      page('bots', 'bots', '智能体'),
+      page('knowledge', 'knowledge', '知识库'),
+      page('knowledge/:categoryId', 'knowledgeCategory', '知识库分类'),
+      page('knowledge/vectors', 'vectorStats', '向量统计'),
+      page('models', 'models', '模型服务'),
+      { path: 'video-models', redirect: { name: 'models', query: { tab: 'video' } } },
+      page('ai-matting', 'aiMatting', 'AI 抠图'),
+      page('personas', 'personas', '人格规则'),
+      page('tools', 'tools', '小工具'),
+      page('skills', 'skills', 'Skills技能'),
+      page('mcps', 'mcps', 'MCP技能'),
+      page('image-gen', 'imageGen', 'AI 生图'),
+      page('batch-gen', 'batchGen', '批量生图'),
+      page('image-to-prompt', 'imageToPrompt', '图片反推'),
+      page('image-toolkit', 'imageToolkit', '图像处理'),
+      page('image-toolkit/collage', 'imageToolkitCollage', '拼图拼接'),
+      page('image-toolkit/watermark', 'imageToolkitWatermark', '加水印'),
+      page('image-toolkit/format-convert', 'imageToolkitFormatConvert', '格式转换'),
+      page('image-toolkit/compress', 'imageToolkitCompress', '图片压缩'),
+      page('image-toolkit/slice', 'imageToolkitSlice', '切图'),
+      page('image-toolkit/gif', 'imageToolkitGif', 'GIF 制作'),
+      page('inspiration', 'inspiration', '灵感广场'),
+      page('my-creations', 'myCreations', '图片创作'),
+      page('video-creations', 'videoCreations', '视频创作'),
+      page('ai-video', 'aiVideo', 'AI 视频'),
+      page('canvas-square', 'canvasSquare', '创意模板'),
+      page('image-edit/:id', 'imageEdit', '图片编辑'),
+      page('canvas', 'canvas', '流式画布'),
+      page('canvas/:id', 'canvasEditor', '流式画布编辑'),
+      page('gallery', 'gallery', '本地图库'),
+      page('prompts', 'prompts', '提示词'),
+      page('settings', 'settings', '设置'),
+      page('user-center', 'userCenter', '用户中心'),
+      page('plans-store', 'plansStore', '套餐商城'),
+      page('recharge', 'recharge', '充值'),
+      page('oem-channel', 'oemChannel', '渠道中心'),
+    ],
+  },
+];

@@ -1,0 +1,22 @@
+// The pages' persisted storage. A value that cannot be read or written stops nothing.
+
+/** The stored JSON value; undefined where there is none, or a broken one. */
+export function readStored(key: string): unknown {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? '') ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeStored(key: string, value: unknown) {
+  writeStoredText(key, JSON.stringify(value));
+}
+
+export function writeStoredText(key: string, text: string) {
+  try {
+    localStorage.setItem(key, text);
+  } catch (error) {
+    console.warn(`"${key}" could not be stored:`, error); // the storage is full
+  }
+}

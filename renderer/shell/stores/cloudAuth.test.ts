@@ -1,0 +1,132 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getCloudToken, restoreCloudToken } from '../cloud/token';
+import { type CloudAnswer, json, openTestPage, type TestPage } from '../testing';
+import { useCloudAuthStore } from './cloudAuth';
+
+const ACCOUNT: Record<string, unknown> = {
+  '/auth/login': { token: 't', user: { id: 1, username: 'demo' } },
+  '/auth/register': { token: 't', user: { id: 2, username: 'new' }, bonus: { granted: true, token: 50 } },
+  '/auth/me': { id: 1, username: 'demo', nickname: '小演' },
+  '/client/models': { models: [{ id: 1, model_id: 'm', name: 'M', type: 'embedding' }] },
+  '/client/permissions': { permissions: { allow_custom_provider: true, allow_ai_video: false } },
+  '/client/balance': { balances: [{ type: 'credit', amount: 5 }] },
+  '/client/quotas': { balances: { credit: { total: 7 } }, policies: { allow_ai_video: true } },
+  '/client/billing-rules': { billing_rules: [{ cloud_model_id: 1 }] },
+  '/client/my-plans': { plans: [{ id: 1 }] },
+  '/client/announcement/current': { announcement: { id: '3', title: '维护' } },
+};
+
+let page: TestPage;
+let special: CloudAnswer | undefined;
+
+function open() {
+  special = undefined;
+  page = openTestPage(async (asked) => {
+    const own = await special?.(asked);
+    return own && own.status !== 404 ? own : json(200, ACCOUNT[asked.path]);
+  });
+  setActivePinia(createPinia());
+  return useCloudAuthStore();
+}
+const askedFor = (path: string) => page.asked.filter((asked) => asked.path === path).length;
+const except = (path: string, answer: () => Response | Promise<Response>): CloudAnswer => {
+  return (asked) => (asked.path === path ? answer() : json(404, {}));
+};
+
+let store: ReturnType<typeof useCloudAuthStore>;
+beforeEach(() => {
+  vi.useFakeTimers();
+  store = open();
+});
+afterEach(() => {
+  store.logout();
+  vi.useRealTimers();
+});
+
+test('a sign-in loads the account and gives the back end its part; a sign-out takes all of it away', async () => {
+  await store.login('demo', 'x');
+  await vi.waitFor(() => expect(store.announcement).toMatchObject({ id: 3, title: '维护', content: '' }));
+  expect(store.permissions).toMatchObject({ allow_custom_provider: true, allow_ai_video: false });
+  expect(store.availableBalance('credit')).toBe(7);
+  expect(page.pushed.permissions).toEqual([{ allow_custom_provider: true, allow_custom_embedding: true }]);
+  expect(page.pushed.embeddingModels).toEqual([[{ id: 1, model_id: 'm', name: 'M' }]]);
+
+  await store.refreshBalances();
+  expect(store.permissions.allow_ai_video).toBe(true);
+
+  store.logout();
+  expect(store).toMatchObject({ user: null, models: [], plans: [], billingRules: [], isLoggedIn: false });
+  expect(page.pushed.models?.at(-1)).toEqual([]);
+  expect(page.pushed.permissions?.at(-1)).toEqual({ allow_custom_provider: false, allow_custom_embedding: true });
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a slow announcement keeps neither the sign-in nor the models waiting', async () => {
+  special = except('/client/announcement/current', () => new Promise(() => {}));
+  await store.login('demo', 'x');
+  expect(page.pushed.models?.at(-1)).toHaveLength(1);
+});
+
+test('an answer that belongs to an earlier login changes nothing', async () => {
+  let answerLate = (_: Response) => {};
+  special = except('/client/models', () => new Promise((resolve) => (answerLate = resolve)));
+  const signedIn = store.login('demo', 'x');
+  await vi.waitFor(() => expect(askedFor('/client/models')).toBe(1));
+  store.logout();
+  answerLate(json(200, ACCOUNT['/client/models']));
+  await signedIn;
+  expect(store.models).toEqual([]);
+  expect(page.pushed.models).toEqual([[]]);
+});
+
+test('calls after paid work share one refresh at the end of the 5 s; a forced one goes at once', async () => {
+  await store.login('demo', 'x');
+  for (let call = 0; call < 5; call++) store.refreshBalancesThrottled();
+  expect(askedFor('/client/balance')).toBe(1);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(askedFor('/client/balance')).toBe(2);
+  await store.refreshBalancesThrottled(true);
+  expect(askedFor('/client/balance')).toBe(3);
+});
+
+test('balances are asked for when the window comes back after a while, and every minute while it is seen', async () => {
+  await store.login('demo', 'x');
+  await vi.advanceTimersByTimeAsync(10_000);
+  page.window.dispatchEvent(new Event('focus'));
+  expect(askedFor('/client/balance')).toBe(1);
+  await vi.advanceTimersByTimeAsync(30_000);
+  page.window.dispatchEvent(new Event('focus'));
+  expect(askedFor('/client/balance')).toBe(2);
+  page.document.hidden = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(askedFor('/client/balance')).toBe(2);
+  page.document.hidden = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(askedFor('/client/balance')).toBe(3);
+});
+
+test('without a connection the account of the last run stays shown, and its data come with the connection', async () => {
+  page.secrets.set('cloud_token', 'kept');
+  page.stored.set('cloud_user', '{"id":1,"username":"demo"}');
+  special = () => Promise.reject(new TypeError('Failed to fetch'));
+  await restoreCloudToken();
+  store.init();
+  await vi.waitFor(() => expect(askedFor('/auth/me')).toBe(1));
+  expect(store).toMatchObject({ isLoggedIn: true, user: { username: 'demo' } });
+  expect(getCloudToken()).toBe('kept');
+
+  special = undefined;
+  await vi.advanceTimersByTimeAsync(0);
+  page.window.dispatchEvent(new Event('focus'));
+  page.window.dispatchEvent(new Event('online'));
+  await vi.waitFor(() => expect(store.models).toHaveLength(1));
+  expect(store.user).toMatchObject({ nickname: '小演' });
+  expect(askedFor('/auth/me')).toBe(2);
+});
+
+test('the gift of a registration waits for its notice', async () => {
+  await store.register({ username: 'new', password: 'x' });
+  expect(store.consumeBonus()).toMatchObject({ token: 50 });
+  expect(store.consumeBonus()).toBeNull();
+});

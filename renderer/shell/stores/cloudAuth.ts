@@ -1,0 +1,262 @@
+import { defineStore } from 'pinia';
+import { ref, shallowReactive, shallowRef, toRefs } from 'vue';
+import type {
+  BalanceType,
+  BillingRule,
+  CloudBalance,
+  CloudModel,
+  CloudPermissions,
+  CloudQuotas,
+  CloudUser,
+  LoginAnswer,
+  RegisterBonus,
+  UserPlan,
+} from '../../../common/cloud/account';
+import type { CloudAnnouncement } from '../../../common/cloud/site';
+import { cloudAuth, cloudClient, type Registration } from '../cloud/endpoints';
+import { clearCloudAuth, currentLogin, getCloudToken, startCloudLogin, USER_KEY } from '../cloud/token';
+import { readStored, writeStored } from '../storage';
+import { createBalanceRefresh } from './balanceRefresh';
+
+/** What an account may do before the cloud has said so. */
+const DEFAULT_PERMISSIONS: CloudPermissions = {
+  allow_custom_provider: false,
+  allow_custom_embedding: true,
+  allow_custom_video_provider: false,
+  allow_custom_matting_provider: false,
+  allow_ai_video: false,
+  allow_image_gen: true,
+  allow_knowledge_base: true,
+  allow_image_matting: true,
+  inspiration_uploader: false,
+  video_quota_per_day: 0,
+  video_quota_per_month: 0,
+  image_matting_quota_per_month: 100,
+  max_context_messages: 50,
+};
+
+interface Account {
+  user: CloudUser | null;
+  models: CloudModel[];
+  permissions: CloudPermissions;
+  balances: CloudBalance[];
+  /** Null while the cloud does not tell them */
+  quotas: CloudQuotas | null;
+  billingRules: BillingRule[];
+  plans: UserPlan[];
+  announcement: CloudAnnouncement | null;
+}
+
+const NO_ACCOUNT: Account = {
+  user: null,
+  models: [],
+  permissions: DEFAULT_PERMISSIONS,
+  balances: [],
+  quotas: null,
+  billingRules: [],
+  plans: [],
+  announcement: null,
+};
+
+/** The signed-in account: who it is, what it may do, and what it has. */
+export const useCloudAuthStore = defineStore('cloudAuth', () => {
+  const account = shallowReactive({ ...NO_ACCOUNT });
+  const isLoggedIn = ref(false);
+  /** While sign-in or registration runs */
+  const loading = ref(false);
+  /** The gift of a registration, until its notice takes it */
+  const pendingBonus = shallowRef<RegisterBonus | null>(null);
+
+  const balanceRefresh = createBalanceRefresh(refreshBalances);
+  let hasData = false;
+  let isCatchingUp = false;
+  let loads = 0;
+
+  function syncTokenState() {
+    isLoggedIn.value = Boolean(getCloudToken());
+  }
+
+  function availableBalance(type: BalanceType): number {
+    const total = account.quotas?.balances?.[type]?.total;
+    return Number(total ?? account.balances.find((balance) => balance.type === type)?.amount ?? 0);
+  }
+
+  function keepUser(user: CloudUser) {
+    account.user = user;
+    writeStored(USER_KEY, user);
+  }
+
+  async function signIn(asked: Promise<LoginAnswer & { bonus?: RegisterBonus }>): Promise<CloudUser> {
+    loading.value = true;
+    try {
+      const { token, user, bonus } = await asked;
+      startCloudLogin(token);
+      resetAccount();
+      keepUser(user);
+      if (bonus) pendingBonus.value = bonus;
+      if (await loadAccount()) void loadDetails();
+      return user;
+    } finally {
+      loading.value = false;
+    }
+  }
+
+  const login = (username: string, password: string) => signIn(cloudAuth.login(username, password));
+  const register = (data: Registration) => signIn(cloudAuth.register(data));
+
+  function resetAccount() {
+    syncTokenState();
+    balanceRefresh.stop();
+    hasData = false;
+    Object.assign(account, NO_ACCOUNT);
+  }
+
+  function logout() {
+    clearCloudAuth();
+    resetAccount();
+    mirrorToBackEnd('');
+  }
+
+  /** The back end enforces the rights and calls the models. */
+  function mirrorToBackEnd(preferredEmbeddingModel: string) {
+    const { models, permissions } = account;
+    const { allow_custom_provider, allow_custom_embedding } = permissions;
+    const embeddingModels = models.filter(({ type }) => type === 'embedding');
+    Promise.all([
+      api.cloud.setPermissions({ allow_custom_provider, allow_custom_embedding }),
+      api.cloud.setEmbeddingModels(embeddingModels.map(({ id, model_id, name }) => ({ id, model_id, name }))),
+      api.cloud.setModels(models),
+      api.cloud.setPreferredEmbeddingModel(preferredEmbeddingModel),
+    ]).catch((error) => console.warn('[CloudAuth] the back end did not take the account:', error));
+  }
+
+  async function fetchMe() {
+    const login = currentLogin();
+    const user = await cloudAuth.me();
+    if (login === currentLogin()) keepUser(user);
+  }
+
+  /** Models, rights and balances. Answers whether they came, and still count. */
+  async function loadAccount(): Promise<boolean> {
+    const load = ++loads;
+    const login = currentLogin();
+    const preferred = api.settings.invoke('get', 'cloud_embedding_model').catch(() => null);
+    try {
+      const [{ models }, rights, { balances }, quotas] = await Promise.all([
+        cloudClient.myModels(),
+        cloudClient.myPermissions(),
+        cloudClient.myBalance(),
+        cloudClient.myQuotas().catch(() => null),
+      ]);
+      const preferredEmbeddingModel = (await preferred) ?? '';
+      if (load !== loads || login !== currentLogin()) return false;
+      const permissions = { ...account.permissions, ...quotas?.policies, ...rights.permissions };
+      Object.assign(account, { models: models ?? [], permissions, balances: balances ?? [], quotas });
+      mirrorToBackEnd(preferredEmbeddingModel);
+    } catch (error) {
+      console.error('[CloudAuth] fetchCloudData error:', error instanceof Error ? error.message : error);
+      return false;
+    }
+    hasData = true;
+    balanceRefresh.noteLoaded();
+    balanceRefresh.start();
+    return true;
+  }
+
+  /** Prices, plans and announcement: one that does not come costs only itself. */
+  async function loadDetails() {
+    const load = loads;
+    const login = currentLogin();
+    const keep = async (answer: Promise<Partial<Account>>, otherwise: Partial<Account>) => {
+      const part = await answer.catch(() => otherwise);
+      if (load === loads && login === currentLogin()) Object.assign(account, part);
+    };
+    await Promise.all([
+      keep(
+        cloudClient.myBillingRules().then(({ billing_rules }) => ({ billingRules: billing_rules ?? [] })),
+        { billingRules: [] },
+      ),
+      keep(
+        cloudClient.myPlans().then(({ plans }) => ({ plans: plans ?? [] })),
+        { plans: [] },
+      ),
+      keep(
+        cloudClient
+          .currentAnnouncement()
+          .then(({ announcement }) => ({ announcement: readAnnouncement(announcement) })),
+        { announcement: null },
+      ),
+    ]);
+  }
+
+  /** Loads all data of the account anew; never fails. */
+  async function fetchCloudData() {
+    if (await loadAccount()) await loadDetails();
+  }
+
+  async function refreshBalances() {
+    if (!getCloudToken()) return;
+    const login = currentLogin();
+    const [{ balances }, quotas] = await Promise.all([
+      cloudClient.myBalance(),
+      cloudClient.myQuotas().catch(() => null),
+    ]);
+    if (login !== currentLogin()) return;
+    const permissions = { ...account.permissions, ...quotas?.policies };
+    Object.assign(account, { balances: balances ?? [], quotas, permissions });
+    balanceRefresh.noteLoaded();
+  }
+
+  async function changePassword(oldPassword: string, newPassword: string) {
+    await cloudAuth.changePassword(oldPassword, newPassword);
+  }
+
+  /** Loads the data of a login that has none yet: at the start, and when the cloud may be back. */
+  async function catchUp() {
+    if (!getCloudToken() || hasData || loading.value || isCatchingUp) return;
+    isCatchingUp = true;
+    await fetchMe()
+      .then(fetchCloudData)
+      .catch(() => {}); // the account of the last run stays shown
+    isCatchingUp = false;
+  }
+
+  function init() {
+    syncTokenState();
+    account.user = isLoggedIn.value ? ((readStored(USER_KEY) as CloudUser | undefined) ?? null) : null;
+    window.addEventListener('online', catchUp);
+    window.addEventListener('focus', catchUp);
+    void catchUp();
+  }
+
+  function consumeBonus(): RegisterBonus | null {
+    const bonus = pendingBonus.value;
+    pendingBonus.value = null;
+    return bonus;
+  }
+
+  return {
+    ...toRefs(account),
+    isLoggedIn,
+    loading,
+    pendingBonus,
+    availableBalance,
+    login,
+    register,
+    logout,
+    fetchMe,
+    fetchCloudData,
+    refreshBalances,
+    refreshBalancesThrottled: balanceRefresh.refresh,
+    syncTokenState,
+    changePassword,
+    init,
+    consumeBonus,
+  };
+});
+
+function readAnnouncement(value?: CloudAnnouncement | null): CloudAnnouncement | null {
+  if (!value?.id) return null;
+  const { id, title, content, updated_at } = value;
+  return { id: Number(id), title: title ?? '', content: content ?? '', updated_at: updated_at ?? '' };
+}
