@@ -27,6 +27,7 @@ async function startCloud() {
   const cloud = fork(program, [], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
   // The handle beneath the server: a whole server would take callers in over there before anybody answers them.
   cloud.send({ listen: true }, server._handle, () => server.close());
+  console.log(`Cloud for development: ${address}\nSign in as demo_user with the password demo1234`);
   return { address, stop: () => cloud.connected && cloud.disconnect() };
 }
 
