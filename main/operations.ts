@@ -5,6 +5,7 @@ import {
   llmOperations,
   mcpOperations,
   modelOperations,
+  skillOperations,
 } from './agent/operations.js';
 import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
@@ -38,6 +39,7 @@ export const operations = {
   migration: migrationOperations,
   llm: llmOperations,
   model: modelOperations,
+  skill: skillOperations,
   mcp: mcpOperations,
   settings: settingsOperations,
   gallery: galleryOperations,

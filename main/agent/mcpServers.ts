@@ -56,14 +56,17 @@ export function updateMcpServer(id: string, data: McpServerUpdate): McpServer | 
   // Without a new environment the stored text stays, even one that cannot be decrypted here.
   const keptEnv = isEncrypted(stored.env) ? stored.env : encryptSecret(stored.env);
   getDatabase()
-    .prepare('UPDATE mcp_servers SET name = ?, command = ?, args = ?, env = ?, enabled = ?, tools = ? WHERE id = ?')
+    .prepare(
+      `UPDATE mcp_servers SET name = coalesce(?, name), command = coalesce(?, command), args = coalesce(?, args),
+       env = ?, enabled = coalesce(?, enabled), tools = coalesce(?, tools) WHERE id = ?`,
+    )
     .run(
-      data.name ?? stored.name,
-      data.command ?? stored.command,
-      data.args ? JSON.stringify(data.args) : stored.args,
+      data.name,
+      data.command,
+      data.args && JSON.stringify(data.args),
       data.env ? encryptSecret(JSON.stringify(data.env)) : keptEnv,
-      data.enabled == null ? stored.enabled : toFlag(data.enabled),
-      data.tools ? JSON.stringify(data.tools) : stored.tools,
+      data.enabled == null ? null : toFlag(data.enabled),
+      data.tools && JSON.stringify(data.tools),
       id,
     );
   return getMcpServer(id);

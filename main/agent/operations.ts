@@ -22,6 +22,9 @@ import {
 import { callLLMFromPage, cancelLLMFromPage } from './pageCalls.js';
 import { fetchRemoteModels } from './remoteModels.js';
 import { cancelChat, isChatActive } from './runningTurns.js';
+import { testSkill } from './scriptRunner.js';
+import { skillPresets } from './skillPresets.js';
+import { createSkill, deleteSkill, exportSkills, getSkill, importSkills, listSkills, updateSkill } from './skills.js';
 
 export const cloudOperations = {
   setToken: setCloudToken,
@@ -51,6 +54,18 @@ export const mcpOperations = {
   start: startMcpServer,
   stop: stopMcpServer,
   status: getMcpServerStatus,
+};
+
+export const skillOperations = {
+  list: listSkills,
+  get: getSkill,
+  create: createSkill,
+  update: updateSkill,
+  delete: deleteSkill,
+  presets: () => skillPresets,
+  test: testSkill,
+  export: exportSkills,
+  import: importSkills,
 };
 
 export const llmOperations = {

@@ -1,6 +1,7 @@
 // Runs the scripts of function skills, each in a process of its own.
 import type { SkillRunResult } from '../../common/tools.js';
 import { workerFile } from '../core/application.js';
+import { parseColumn } from '../core/columns.js';
 import { killProgram, startProgram } from '../core/processes.js';
 import { resolveTimeout } from './commandRules.js';
 
@@ -33,6 +34,11 @@ export async function executeSkillSandbox(
   return 'error' in end
     ? { success: false, error: end.error, duration }
     : { success: true, result: end.result, duration };
+}
+
+/** Tries code for a page: without a workspace, and with no arguments when their text is no JSON record. */
+export function testSkill(implementation: string, argsJson?: string): Promise<SkillRunResult> {
+  return executeSkillSandbox(implementation, parseColumn(argsJson, {}));
 }
 
 function runScript(order: ScriptOrder, signal?: AbortSignal): Promise<ScriptEnd> {
