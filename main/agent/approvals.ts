@@ -10,7 +10,7 @@ const DESTRUCTIVE_FILE_OPS = ['write', 'append', 'mkdir', 'delete', 'copy', 'ren
 const HARMLESS_TOOLS = ['use_skill', 'image_gen', ...KB_TOOL_NAMES];
 
 /** Function skills and MCP tools count as destructive: nobody knows what they do. */
-export function isDestructiveTool(name: string, args: Record<string, unknown>): boolean {
+function isDestructiveTool(name: string, args: Record<string, unknown>): boolean {
   if (name === 'file_ops') return DESTRUCTIVE_FILE_OPS.includes(String(args.action));
   return !HARMLESS_TOOLS.includes(name);
 }

@@ -47,7 +47,7 @@ interface Route {
   cloudModelId?: number;
 }
 
-export function getProviderConfig(providerId: string): { api_base: string; api_key: string } {
+function getProviderConfig(providerId: string): { api_base: string; api_key: string } {
   const provider = getModelProvider(providerId);
   if (!provider) throw new Error(`Model provider not found: ${providerId}`);
   return provider;

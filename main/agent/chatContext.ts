@@ -9,7 +9,7 @@ import { estimateMessagesTokens, fitToBudget, getModelPromptBudget } from './pro
 import { getSummary } from './summaries.js';
 import { buildSystemPrompt, type PromptSubject } from './systemPrompt.js';
 
-export interface ContextSubject extends PromptSubject {
+interface ContextSubject extends PromptSubject {
   /** The newest stored messages, the one to be answered last. */
   history: Message[];
   signal: AbortSignal;

@@ -106,7 +106,7 @@ export async function sendMessage(
 }
 
 /** Attachments get ids, so that later turns can name them. */
-export function normalizeAttachments(attachments?: ChatAttachment[]): ChatAttachment[] | undefined {
+function normalizeAttachments(attachments?: ChatAttachment[]): ChatAttachment[] | undefined {
   return attachments?.map((attachment) =>
     typeof attachment === 'object' && attachment && !attachment.id
       ? { ...attachment, id: `att_${randomUUID()}` }

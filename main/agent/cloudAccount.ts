@@ -2,9 +2,9 @@
 import type { CloudModel, CloudPermissions } from '../../common/cloud/account.js';
 import { splitCloudModelKey } from '../../common/cloud/modelKey.js';
 
-export type CloudEmbeddingModel = Pick<CloudModel, 'id' | 'model_id' | 'name'>;
+type CloudEmbeddingModel = Pick<CloudModel, 'id' | 'model_id' | 'name'>;
 
-export interface CloudEmbeddingState {
+interface CloudEmbeddingState {
   models: CloudEmbeddingModel[];
   preferred: string;
   /** The model that embeddings use; empty when the account has none. */
@@ -45,10 +45,6 @@ export function setPreferredCloudEmbeddingModel(modelId?: string | null): void {
   preferredEmbeddingModel = modelId || '';
 }
 
-export function getPreferredCloudEmbeddingModel(): string {
-  return preferredEmbeddingModel;
-}
-
 export function getActiveCloudEmbeddingModelId(): string {
   const isOffered = embeddingModels.some((model) => model.model_id === preferredEmbeddingModel);
   return isOffered ? preferredEmbeddingModel : (embeddingModels[0]?.model_id ?? '');
@@ -63,7 +59,7 @@ export function getCloudEmbeddingState(): CloudEmbeddingState {
   };
 }
 
-export interface ResolvedCloudModel {
+interface ResolvedCloudModel {
   pureModelId: string;
   /** The exact cloud record to use and to charge; absent where the key names none, or several. */
   cloudModelId?: number;

@@ -12,7 +12,7 @@ let refreshInFlight: Promise<string | null> | undefined;
 let wasRefused = false;
 
 /** A renewal that failed without being refused: the request at hand fails, the login stays. */
-export class CloudTokenRefreshTransientError extends Error {
+class CloudTokenRefreshTransientError extends Error {
   override name = 'CloudTokenRefreshTransientError';
   constructor(message = 'CLOUD_TOKEN_REFRESH_TRANSIENT', options?: ErrorOptions) {
     super(message, options);
@@ -82,12 +82,8 @@ async function requestNewToken(): Promise<string | null> {
   return token;
 }
 
-export function wasLastCloudTokenRefreshAuthFailure(): boolean {
-  return wasRefused;
-}
-
 /** Ends the login in every window. */
-export function notifyCloudAuthExpired(reason: string): void {
+function notifyCloudAuthExpired(reason: string): void {
   token = null;
   pushToAllWindows('cloud:authExpired', { reason });
 }
@@ -100,7 +96,7 @@ export async function renewCloudToken(usedToken: string, reason: string): Promis
   if (token && token !== usedToken) return token;
   const renewed = await refreshCloudToken();
   // Several calls may have waited for the same refusal, and the user may have signed out: it is told once.
-  if (!renewed && token && wasLastCloudTokenRefreshAuthFailure()) notifyCloudAuthExpired(reason);
+  if (!renewed && token && wasRefused) notifyCloudAuthExpired(reason);
   return renewed;
 }
 

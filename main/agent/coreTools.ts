@@ -1,4 +1,5 @@
 // The tools that every agent has, behind the definitions of the catalogue.
+import { throwIfAborted } from '../core/abort.js';
 import { isBinaryDocument, parseDocument } from '../knowledge/documentParser.js';
 import { runCommand } from './commands.js';
 import { type FileOpsArgs, runFileOps } from './fileOps.js';
@@ -23,6 +24,7 @@ export async function executeCoreToolCall(name: string, args: Args, context: Too
     return withWorkspace(await readDocument(path, context), workspace);
   }
   await backupBeforeWrite(args as FileOpsArgs, workspace);
+  throwIfAborted(signal); // nothing is written after a stop
   return withWorkspace(await runFileOps(args as FileOpsArgs, workspace, { signal }), workspace);
 }
 
@@ -34,7 +36,7 @@ async function readDocument(path: string, { workspace, signal }: ToolContext): P
 }
 
 /** Tells the model where relative paths lead. */
-export function withWorkspace(result: unknown, workspace: string): Record<string, unknown> {
+function withWorkspace(result: unknown, workspace: string): Record<string, unknown> {
   const isRecord = typeof result === 'object' && result !== null && !Array.isArray(result);
   return isRecord ? { ...result, workspace } : { result, workspace };
 }

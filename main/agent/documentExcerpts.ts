@@ -35,13 +35,13 @@ export async function excerptDocument(
   }
 }
 
-export function splitIntoChunks(text: string, size: number, overlap: number): string[] {
+function splitIntoChunks(text: string, size: number, overlap: number): string[] {
   const chunks: string[] = [];
   for (let start = 0; start < text.length; start += size - overlap) chunks.push(text.slice(start, start + size));
   return chunks;
 }
 
-export async function retrieveRelevantChunks(
+async function retrieveRelevantChunks(
   text: string,
   query: string,
   name: string,

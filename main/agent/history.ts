@@ -4,7 +4,7 @@ import type { Message } from '../../common/records/conversation.js';
 import { getNewestMessages } from '../records/messages.js';
 import { RECENT_ROUNDS, repairHistoryHead } from './promptBudget.js';
 
-const PAGE = 40;
+const PAGE = 20;
 
 /**
  * The newest stored messages that a model may see, without half a tool exchange at either end. They are read backwards
@@ -25,7 +25,7 @@ export function readRecentMessages(conversationId: string): Message[] {
  * Puts the answers of tool calls directly behind the message that made them, whatever was stored in between, since
  * services refuse anything else. An exchange that was cut off is left out whole.
  */
-export function joinToolExchanges(messages: Message[]): Message[] {
+function joinToolExchanges(messages: Message[]): Message[] {
   const joined: Message[] = [];
   messages.forEach((message, index) => {
     if (message.role === 'user') joined.push(message);

@@ -74,7 +74,7 @@ function listImageProviders() {
 }
 
 /** Goes on after its turn has ended; only a turn that was cancelled keeps its picture out of the conversation. */
-export async function runImageGenInBackground(args: ImageGenArgs, context: ImageContext): Promise<void> {
+async function runImageGenInBackground(args: ImageGenArgs, context: ImageContext): Promise<void> {
   const { conversationId, requestId, window } = context;
   try {
     if (isChatRequestCanceled(requestId)) return;

@@ -22,7 +22,7 @@ export function describeKnowledge(categoryIds: string[]): string {
   }
 }
 
-export function buildKbInventorySummary(
+function buildKbInventorySummary(
   categoryIds: string[],
   categories: KnowledgeCategory[],
   documentsOf: (categoryId: string) => KnowledgeDocument[],

@@ -2,7 +2,7 @@
 import type { ToolCall } from '../../common/chat.js';
 import { LLMAnswerError } from './llmErrors.js';
 
-export interface TokenUsage {
+interface TokenUsage {
   prompt_tokens?: number;
   completion_tokens?: number;
   total_tokens?: number;

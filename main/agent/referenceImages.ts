@@ -68,12 +68,12 @@ export function resolveImageGenRefImages(
 }
 
 /** A list of texts, also when a model writes it as one text with commas. */
-export function normalizeStringList(value: unknown): string[] {
+function normalizeStringList(value: unknown): string[] {
   const list = typeof value === 'string' ? value.split(',') : Array.isArray(value) ? value : [];
   return list.map((entry) => String(entry ?? '').trim()).filter(Boolean);
 }
 
 /** Whether the user's words or the order's own speak of a picture that is already there. */
-export function shouldAutoInjectRecentImages(args: Record<string, unknown>, userText: string): boolean {
+function shouldAutoInjectRecentImages(args: Record<string, unknown>, userText: string): boolean {
   return REFERS_TO_IMAGE.test(`${userText}\n${args.prompt ?? ''}`.toLowerCase());
 }

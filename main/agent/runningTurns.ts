@@ -3,7 +3,7 @@
 /** How long a finished turn is still known as cancelled, for the pictures it ordered. */
 const CANCELED_REQUEST_TTL_MS = 10 * 60_000;
 
-export type CancelReason = 'user' | 'replaced';
+type CancelReason = 'user' | 'replaced';
 
 export interface RunningTurn {
   requestId: string;
@@ -60,7 +60,7 @@ export async function cancelTurnsAndWait(conversationIds?: string[]): Promise<vo
   await Promise.all([...unfinished].filter(([, id]) => isConcerned(id)).map(([ended]) => ended));
 }
 
-export function markChatRequestCanceled(requestId: string, reason: CancelReason = 'user'): void {
+function markChatRequestCanceled(requestId: string, reason: CancelReason = 'user'): void {
   if (!requestId) return;
   forgetChatCancel(requestId);
   const expiry = setTimeout(() => canceledRequests.delete(requestId), CANCELED_REQUEST_TTL_MS).unref();

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { getDatabase } from '../core/database.js';
 
-export interface ConversationSummary {
+interface ConversationSummary {
   id: string;
   conversation_id: string;
   summary: string;

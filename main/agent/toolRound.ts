@@ -13,7 +13,7 @@ const MAX_TOOL_RESULT_CHARS = 12_000;
 
 type Args = Record<string, unknown>;
 
-export interface ToolMessage {
+interface ToolMessage {
   role: 'tool';
   content: string;
   tool_call_id: string;
@@ -94,7 +94,7 @@ function toText(result: unknown): string {
   }
 }
 
-export function limitToolResult(text: string): string {
+function limitToolResult(text: string): string {
   if (text.length <= MAX_TOOL_RESULT_CHARS) return text;
   return `${text.slice(0, MAX_TOOL_RESULT_CHARS)}\n...[tool result truncated, ${text.length} chars total]`;
 }
