@@ -60,6 +60,23 @@ test('an agent writes a program, runs it and answers; all events arrive before t
   expect(messages[4]?.content).toContain('"stdout":"42\\n"');
 });
 
+test('an agent has the tools of an MCP server from its first message on', async () => {
+  const where = await startConversation(page);
+  await page.evaluate(async ({ botId }) => {
+    const args = ['-y', '@modelcontextprotocol/server-everything'];
+    const server = await api.mcp.invoke('create', { name: 'everything', command: 'npx', args });
+    await api.bot.invoke('update', botId, { mcp_ids: [server.id] });
+  }, where);
+  await cloud.control('POST /replies', [
+    { tool_calls: [{ name: 'echo', arguments: { message: '听得到吗' } }] },
+    { content: '听得到。' },
+  ]);
+  await send(page, where, '试试回声');
+  const messages = await messagesOf(page, where);
+  expect(messages[2]?.content).toContain('Echo: 听得到吗');
+  expect(messages[3]?.content).toBe('听得到。');
+});
+
 test('an expired login renews itself unnoticed; a refused renewal ends it', async () => {
   const where = await startConversation(page);
   await page.evaluate(() => {

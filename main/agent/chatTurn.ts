@@ -12,6 +12,7 @@ import { callLLM, type ToolDefinition } from './callLLM.js';
 import { buildContext } from './chatContext.js';
 import { maybeGenerateSummary, maybeGenerateTitle } from './conversationUpkeep.js';
 import { readRecentMessages } from './history.js';
+import { prepareMcpTools } from './mcpProcesses.js';
 import { collectImageAttachmentRefs, readRecentImages, resolveImageGenRefImages } from './referenceImages.js';
 import {
   cancelReasonOf,
@@ -153,12 +154,10 @@ function storeClosing(message: MessageInput): void {
 
 /** Calls the model, and the tools it asks for, until it answers. */
 async function answer(turn: ChatTurn): Promise<string> {
-  const { conversation, conversationId, signal, push } = turn;
-  const messages = await buildContext({
-    ...turn,
-    history: readRecentMessages(conversationId),
-    recentImages: () => readRecentImages(conversation.id),
-  });
+  const { conversationId, signal, push } = turn;
+  const history = readRecentMessages(conversationId);
+  await prepareMcpTools(turn.selection.mcpIds, signal);
+  const messages = await buildContext({ ...turn, history, recentImages: () => readRecentImages(conversationId) });
   const tools = buildToolsList(turn.selection);
   for (let round = 1; round <= MAX_TOOL_ROUNDS; round++) {
     const { content, tool_calls } = await askModel(turn, messages, tools);

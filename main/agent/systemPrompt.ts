@@ -2,6 +2,7 @@
 import type { Bot } from '../../common/records/bot.js';
 import type { Conversation } from '../../common/records/conversation.js';
 import { getPersona } from '../records/personas.js';
+import { enabledMcpServers } from './addedTools.js';
 import { describeKnowledge } from './knowledgeContext.js';
 import type { ImageAttachmentRef } from './referenceImages.js';
 import type { ToolSelection } from './toolContext.js';
@@ -35,12 +36,14 @@ const OPENING =
   '不要只描述步骤或给出建议。';
 
 function describeCapabilities({ bot, modelId, selection }: PromptSubject): string {
-  const { kbCategoryIds } = selection;
+  const { kbCategoryIds, mcpIds } = selection;
+  const servers = enabledMcpServers(mcpIds).map(({ name }) => name);
   return [
     '当前配置:',
     `名称: ${bot.name}`,
     `模型: ${modelId}`,
     kbCategoryIds.length && describeKnowledge(kbCategoryIds),
+    servers.length && `MCP服务: ${servers.join(', ')}`,
   ]
     .filter(Boolean)
     .join('\n');

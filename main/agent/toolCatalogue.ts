@@ -1,4 +1,5 @@
 // The core tools as a model sees them, and the form in which every tool is sent.
+import type { McpTool } from '../../common/records/mcpServer.js';
 import type { FunctionDefinition, ToolDefinition } from './callLLM.js';
 
 export const KB_TOOL_NAMES = ['kb_list', 'kb_search', 'kb_stats'];
@@ -125,10 +126,9 @@ export function normalizeFunctionSchema<T>(definition: T): T {
 }
 
 /** MCP servers call a tool's parameters `inputSchema`. */
-export function mcpToolToOpenAIFunction<T>(tool: T): T | FunctionDefinition {
-  if (!isRecord(tool) || 'parameters' in tool || !('inputSchema' in tool)) return tool;
-  const { inputSchema, ...rest } = tool;
-  return { ...rest, parameters: inputSchema } as unknown as FunctionDefinition;
+export function mcpToolToOpenAIFunction(tool: McpTool): FunctionDefinition {
+  const { inputSchema, ...definition } = tool;
+  return definition.parameters ? definition : { ...definition, parameters: inputSchema };
 }
 
 /** The tool through which a model loads the instructions of a prompt skill. */

@@ -1,8 +1,10 @@
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
+import type { McpTool } from '../../common/records/mcpServer.js';
 import { useTemporaryUserData } from '../testing.js';
+import { createMcpServer, updateMcpServer } from './mcpServers.js';
 import type { ToolContext } from './toolContext.js';
-import { buildToolSummary, executeToolCall, parseArguments } from './tools.js';
+import { buildToolSummary, buildToolsList, executeToolCall, parseArguments } from './tools.js';
 
 const workspace = useTemporaryUserData();
 const context: ToolContext = {
@@ -13,9 +15,9 @@ const context: ToolContext = {
   signal: new AbortController().signal,
   workspace,
 };
-const run = (name: string, args: unknown) => {
+const run = (name: string, args: unknown, selection = context.selection) => {
   const call = { id: '', type: 'function' as const, function: { name, arguments: JSON.stringify(args) } };
-  return executeToolCall(call, parseArguments(call), context);
+  return executeToolCall(call, parseArguments(call), { ...context, selection });
 };
 
 test('a document is read as text, and a broken one tells why it is not', async () => {
@@ -29,6 +31,33 @@ test('a document is read as text, and a broken one tells why it is not', async (
 
 test('the knowledge base and pictures fail with a text for model and user until they exist', async () => {
   expect(await run('kb_search', { query: 'x' })).toEqual({ error: '知识库检索暂时不可用' });
+});
+
+test('the tools of MCP servers are offered once by name, and never under a reserved one', async () => {
+  const add = (name: string, tools: McpTool[], enabled = true) => {
+    const { id } = createMcpServer({ name, command: 'nothing-to-start' });
+    updateMcpServer(id, { tools, enabled });
+    return id;
+  };
+  const schema = (name: string) => ({ type: 'object', properties: { [name]: { type: 'string' } } });
+  const selection = {
+    ...context.selection,
+    promptSkillDirs: ['none'],
+    mcpIds: [
+      add('first', [{ name: 'search', inputSchema: schema('a') }, { name: 'run_command' }, { name: 'use_skill' }]),
+      add('second', [{ name: 'search', inputSchema: schema('b') }, { name: 'now' }]),
+      add('disabled', [{ name: 'hidden' }], false),
+      'gone',
+    ],
+  };
+  const offered = buildToolsList(selection).map((tool) => tool.function);
+  expect(offered.map(({ name }) => name)).toEqual(['file_ops', 'run_command', 'search', 'now']);
+  expect(offered[2]?.parameters).toEqual(schema('a'));
+  expect(offered[3]?.parameters).toMatchObject({ type: 'object', properties: { _placeholder: { type: 'string' } } });
+  expect(await run('search', {}, selection)).toEqual({
+    error: expect.stringMatching(/^MCP tool search failed: Failed to start/),
+  });
+  expect(await run('hidden', {}, selection)).toEqual({ error: 'Tool hidden not found' });
 });
 
 test.each([

@@ -1,6 +1,7 @@
 // Which tools a turn offers, and what a call of each of them runs.
 import type { ToolCall } from '../../common/chat.js';
 import { throwIfAborted } from '../core/abort.js';
+import { addedTools } from './addedTools.js';
 import type { ToolDefinition } from './callLLM.js';
 import { executeCoreToolCall } from './coreTools.js';
 import { CORE_TOOL_NAMES, coreToolDefs, KB_TOOL_NAMES, normalizeFunctionSchema } from './toolCatalogue.js';
@@ -13,7 +14,11 @@ export function buildToolsList(selection: ToolSelection): ToolDefinition[] {
     if (KB_TOOL_NAMES.includes(name)) return selection.kbCategoryIds.length > 0;
     return name !== 'image_gen' || selection.enableImageGen;
   });
-  return core.map((definition) => ({ type: 'function', function: normalizeFunctionSchema(definition) }));
+  const added = addedTools(selection).fromMcp.map(({ definition }) => definition);
+  return [...core, ...added].map((definition) => ({
+    type: 'function',
+    function: normalizeFunctionSchema(definition),
+  }));
 }
 
 /** Arguments that are no JSON record count as none. */
@@ -31,7 +36,8 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
   const name = call.function?.name ?? '';
   try {
     if (CORE_TOOL_NAMES.includes(name)) return await executeCoreToolCall(name, args, context);
-    return { error: `Tool ${name} not found` };
+    const tool = addedTools(context.selection).fromMcp.find(({ definition }) => definition.name === name);
+    return tool ? await tool.run(args, context) : { error: `Tool ${name} not found` };
   } catch (error) {
     throwIfAborted(context.signal);
     return { error: error instanceof Error ? error.message : String(error) };
