@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestCloud, type TestCloud } from './testing.js';
 
 let cloud: TestCloud;
@@ -45,6 +45,20 @@ test('a rule plays error pages, cut connections and late answers', async () => {
   const asked = performance.now();
   expect((await cloud.ask(MODELS, { token })).status).toBe(200);
   expect(performance.now() - asked).toBeGreaterThan(95);
+});
+
+test('broken requests are refused in words, and a forgotten route shows on the console', async () => {
+  const printed = vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => printed.mockRestore());
+  const broken = await fetch(`${cloud.url}/api/auth/login`, { method: 'POST', body: '{"username":' });
+  expect([broken.status, await broken.json()]).toEqual([400, { error: '请求内容不是有效的 JSON' }]);
+  expect(await cloud.ask('/api/client/forgotten?secret=1', { token })).toMatchObject({ status: 404 });
+  expect(printed.mock.calls).toEqual([['Nothing answers GET /api/client/forgotten']]);
+
+  await cloud.control('PATCH /data', { site_config: null }); // makes the stand-in itself fail
+  const failed = await cloud.ask('/api/auth/register', { body: {} });
+  expect(failed).toEqual({ status: 500, body: { error: '服务器内部错误' } });
+  expect((await cloud.ask('/api/client/balance', { token })).status).toBe(200);
 });
 
 test('the request log shows what was sent', async () => {

@@ -156,14 +156,14 @@ test.each([
 });
 
 test('names conversations, improves prompts and describes pictures', async () => {
-  const title = { role: 'user' as const, content: '用户：帮我写一份周末露营清单\n助手：好的' };
+  const title = { role: 'user' as const, content: '用户: 你好\n助手: 你好，有什么可以帮你？' };
   const system = { role: 'system' as const, content: '你是提示词优化专家' };
   const short = await client.chat.completions.create({
     model: 'deepseek-chat',
     max_tokens: 30,
     messages: [system, title],
   });
-  expect(short.choices[0]?.message.content).toBe('帮我写一份周末露营清');
+  expect(short.choices[0]?.message.content).toBe('你好');
 
   const improved = await client.chat.completions
     .stream({ model: 'deepseek-chat', messages: [system, { role: 'user', content: '雪山日出' }] })

@@ -81,8 +81,13 @@ export async function startCloud({ port = 0, handle, seed = 'demo', log }: Cloud
   const router = new Router(AREAS);
   const cloud: Cloud = { seed, state: seedState(seed), rules: new Rules(), log: new RequestLog(), router };
   const server = createServer(async (request, response) => {
-    const line = await answerRequest(cloud, request, response);
-    if (line) log?.(line);
+    try {
+      const line = await answerRequest(cloud, request, response);
+      if (line) log?.(line);
+    } catch (error) {
+      console.error(error); // a fault while an answer was on its way: the caller sees it break
+      response.destroy();
+    }
   });
   server.keepAliveTimeout = 75_000; // the 5 s of Node.js break reused connections at random
 

@@ -192,10 +192,10 @@ export async function replyTo({ messages, stream, maxTokens, tools }: ChatReques
   const picture = pictureOf(user);
   if (picture) return say(await describePicture(picture));
 
-  if (!stream && maxTokens === 30) {
-    const said = /用户\s*[：:]\s*([\s\S]*)/.exec(text)?.[1] ?? text;
-    return say(said.trim().slice(0, 10));
+  if (!stream) {
+    const said = /用户\s*[：:]\s*(.+)/.exec(text)?.[1] ?? text;
+    const isTitle = maxTokens === 30;
+    return say(isTitle ? said.trim().slice(0, 10) : `对话围绕「${shorten(said, 40)}」展开，相关要点均已确认。`);
   }
-  if (!stream) return say(`对话围绕「${shorten(text, 40)}」展开，相关要点均已确认。`);
   return say(!tools.length && system ? improvePrompt(text) : chat(text));
 }

@@ -66,7 +66,7 @@ export function readVideo(): Promise<Buffer> {
 
 /** The file behind a path of ours. */
 export async function readStoredFile(store: FileStore, path: string): Promise<FileReply> {
-  const drawn = /^\/files\/drawn\/([0-9a-f]+)-(\d{1,5})x(\d{1,5})\.png$/.exec(path);
+  const drawn = /^\/files\/drawn\/([0-9a-f]+)-(\d{1,4})x(\d{1,4})\.png$/.exec(path);
   if (drawn) {
     const [, hash = '', width, height] = drawn;
     return new FileReply(await drawPicture(hash, { width: Number(width), height: Number(height) }), 'image/png');

@@ -35,6 +35,16 @@ export function parseJson(bytes: Buffer): unknown {
   }
 }
 
+/** What a body says, whatever it is: JSON, or else its text. */
+export function readLeniently(bytes: Buffer): unknown {
+  const text = bytes.toString('utf8');
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
 /** Whether some text inside the value holds `wanted`. */
 export function holdsText(value: unknown, wanted: string): boolean {
   if (typeof value === 'string') return value.includes(wanted);

@@ -1,6 +1,6 @@
 // The requests that came in, for tests that ask what the application sent.
 import type { IncomingHttpHeaders } from 'node:http';
-import type { Body } from './body.js';
+import { type Body, readLeniently } from './body.js';
 import { fitsPath } from './paths.js';
 
 const MAX_ENTRIES = 5000;
@@ -25,15 +25,6 @@ function describeForm(form: FormData): object[] {
   return [...form].map(([name, value]) =>
     typeof value === 'string' ? { name, value } : { name, file: value.name, type: value.type, size: value.size },
   );
-}
-
-function readBytes(bytes: Buffer): unknown {
-  const text = bytes.toString('utf8');
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }
 
 export class RequestLog {
@@ -66,7 +57,7 @@ export class RequestLog {
   list(pathPattern: string, since: number): LoggedRequest[] {
     return this.#entries
       .filter((entry) => entry.n > since && fitsPath(entry.path, pathPattern))
-      .map(({ bytes, ...entry }) => (bytes ? { ...entry, body: readBytes(bytes) } : entry));
+      .map(({ bytes, ...entry }) => (bytes ? { ...entry, body: readLeniently(bytes) } : entry));
   }
 
   /** Forgets the requests. Numbers run on, so that a `since` taken before still holds. */

@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { checkControlCaller } from '../control.js';
 import { settle } from '../settle.js';
 import type { Cloud } from '../state.js';
-import { type Body, parseJson, readBody } from './body.js';
+import { type Body, readBody, readLeniently } from './body.js';
 import { Call } from './call.js';
 import { errorBody, errorText, Refusal } from './errors.js';
 import { type Reply, TextReply } from './reply.js';
@@ -44,10 +44,11 @@ async function handle(call: Call, method: string): Promise<Reply> {
 
 const NO_BODY: Body = { bytes: Buffer.alloc(0) };
 
-/** Answers one request; never fails. */
+/** Answers one request, and tells what became of it in a line for the console. */
 export async function answerRequest(cloud: Cloud, request: IncomingMessage, response: ServerResponse): Promise<string> {
   const { method = 'GET', headers } = request;
-  const { pathname: path, searchParams: query } = new URL(request.url ?? '/', 'http://cloud');
+  const [path = '/', search] = (request.url ?? '/').split('?');
+  const query = new URLSearchParams(search);
   const isControl = path.startsWith('/_control');
   const closing = new AbortController();
   response.on('close', () => closing.abort());
@@ -65,7 +66,7 @@ export async function answerRequest(cloud: Cloud, request: IncomingMessage, resp
     const body = method === 'GET' ? NO_BODY : await readBody(request);
     if (entry) {
       cloud.log.addBody(entry, body);
-      rule = cloud.rules.take(method, path, () => (body.form ? [...body.form.values()] : parseJson(body.bytes)));
+      rule = cloud.rules.take(method, path, () => (body.form ? [...body.form.values()] : readLeniently(body.bytes)));
     }
     const call = new Call({ path, query, headers, ...body, cloud, closed });
     answer = rule && !rule.pass ? ruleAnswer(rule, path) : { status: 200, reply: await handle(call, method) };
