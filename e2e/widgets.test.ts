@@ -91,6 +91,25 @@ test('Enter confirms a question once, but not in a text field or on "取消"', a
   expect(await events()).toBe('submit ，confirm，cancel，confirm，cancel');
 });
 
+test('a registration gift is told once, and costs are measured against the balance', async () => {
+  const { page, show } = widgets;
+  await show('account');
+  const notice = page.getByRole('status').filter({ hasText: '注册成功' });
+  await page.getByRole('button', { name: '已发放' }).click();
+  expect(await notice.textContent()).toMatch(/金币\+ 10.*积分\+ 0\.50.*套餐已开通/);
+  await page.getByRole('button', { name: '待处理' }).click();
+  expect(await notice.textContent()).toMatch(/赠送套餐待后台处理$/);
+  await notice.getByRole('button', { name: '关闭' }).click();
+  await page.getByRole('button', { name: '不显示' }).click();
+  expect(await page.getByTestId('pending').textContent()).toBe('待领取');
+  expect(await notice.count()).toBe(0);
+
+  expect(await page.getByText('余额不足，请先购买套餐或充值').count()).toBe(1);
+  await page.getByRole('button', { name: '开始生成' }).click();
+  await page.getByRole('button', { name: '前往套餐商城' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+});
+
 test('pictures load upright, within the limits and without what cannot be read', async () => {
   const photo = sharp({ create: { width: 400, height: 300, channels: 3, background: '#f00' } });
   const clear = sharp({ create: { width: 40, height: 30, channels: 4, background: '#0000' } });

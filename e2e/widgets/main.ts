@@ -1,10 +1,17 @@
 /// <reference types="vite/client" />
 // Every shared control and widget on one page, for tests and for the eye. "?dark" shows the dark scheme.
+import './globals';
 import './widgets.css';
+import { createPinia } from 'pinia';
 import { createApp } from 'vue';
+import { createMemoryHistory, createRouter } from 'vue-router';
 import * as images from '../../renderer/shell/images';
 import WidgetsPage from './WidgetsPage.vue';
 
 Object.assign(window, { images }); // they need a browser, but no page
 document.documentElement.classList.toggle('dark', location.search === '?dark');
-createApp(WidgetsPage).mount('#app');
+const router = createRouter({
+  history: createMemoryHistory(),
+  routes: [{ path: '/:page*', component: WidgetsPage }],
+});
+createApp(WidgetsPage).use(createPinia()).use(router).mount('#app');
