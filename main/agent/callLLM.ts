@@ -2,6 +2,7 @@
 import type { ChatStreamEvent, ModelMessage } from '../../common/chat.js';
 import { normalizeApiBase } from '../../common/modelProvider.js';
 import type { AskingWindow } from '../../common/operations.js';
+import type { FunctionDef } from '../../common/records/skill.js';
 import { AbortedError, isAbortedError, throwIfAborted, unlessAborted } from '../core/abort.js';
 import { bearerHeader } from '../core/http.js';
 import { recordUsage } from '../records/usage.js';
@@ -13,15 +14,9 @@ import { fetchWithRetry, LLM_LIMITS, type LlmLimits } from './llmRequest.js';
 import { streamLLM } from './llmStream.js';
 import { getModelProvider } from './modelProviders.js';
 
-export interface FunctionDefinition {
-  name: string;
-  description?: string;
-  parameters?: Record<string, unknown>;
-}
-
 export interface ToolDefinition {
   type: 'function';
-  function: FunctionDefinition;
+  function: FunctionDef;
 }
 
 export interface ChatCallOptions {

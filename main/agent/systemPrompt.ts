@@ -2,7 +2,7 @@
 import type { Bot } from '../../common/records/bot.js';
 import type { Conversation } from '../../common/records/conversation.js';
 import { getPersona } from '../records/personas.js';
-import { enabledMcpServers } from './addedTools.js';
+import { enabledMcpServers, enabledSkills } from './addedTools.js';
 import { describeKnowledge } from './knowledgeContext.js';
 import type { ImageAttachmentRef } from './referenceImages.js';
 import type { ToolSelection } from './toolContext.js';
@@ -36,13 +36,15 @@ const OPENING =
   '不要只描述步骤或给出建议。';
 
 function describeCapabilities({ bot, modelId, selection }: PromptSubject): string {
-  const { kbCategoryIds, mcpIds } = selection;
+  const { kbCategoryIds, skillIds, mcpIds } = selection;
+  const skills = enabledSkills(skillIds).map(({ name, function_def }) => function_def.name || name);
   const servers = enabledMcpServers(mcpIds).map(({ name }) => name);
   return [
     '当前配置:',
     `名称: ${bot.name}`,
     `模型: ${modelId}`,
     kbCategoryIds.length && describeKnowledge(kbCategoryIds),
+    skills.length && `小工具: ${skills.join(', ')}`,
     servers.length && `MCP服务: ${servers.join(', ')}`,
   ]
     .filter(Boolean)

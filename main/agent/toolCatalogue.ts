@@ -1,6 +1,7 @@
 // The core tools as a model sees them, and the form in which every tool is sent.
 import type { McpTool } from '../../common/records/mcpServer.js';
-import type { FunctionDefinition, ToolDefinition } from './callLLM.js';
+import type { FunctionDef } from '../../common/records/skill.js';
+import type { ToolDefinition } from './callLLM.js';
 
 export const KB_TOOL_NAMES = ['kb_list', 'kb_search', 'kb_stats'];
 
@@ -15,11 +16,11 @@ function coreTool(
   description: string,
   properties: Record<string, unknown>,
   required?: string[],
-): FunctionDefinition {
+): FunctionDef & { name: string } {
   return { name, description, parameters: { type: 'object', properties, ...(required && { required }) } };
 }
 
-export const coreToolDefs: FunctionDefinition[] = [
+export const coreToolDefs = [
   coreTool(
     'file_ops',
     '文件系统操作：读取、写入、追加、列目录、创建目录、删除、复制、重命名、glob匹配、JSON读写、查找最新文件',
@@ -126,7 +127,7 @@ export function normalizeFunctionSchema<T>(definition: T): T {
 }
 
 /** MCP servers call a tool's parameters `inputSchema`. */
-export function mcpToolToOpenAIFunction(tool: McpTool): FunctionDefinition {
+export function mcpToolToOpenAIFunction(tool: McpTool): FunctionDef {
   const { inputSchema, ...definition } = tool;
   return definition.parameters ? definition : { ...definition, parameters: inputSchema };
 }

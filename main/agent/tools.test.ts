@@ -1,12 +1,14 @@
 import { fileURLToPath } from 'node:url';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { McpTool } from '../../common/records/mcpServer.js';
 import { useTemporaryUserData } from '../testing.js';
 import { createMcpServer, updateMcpServer } from './mcpServers.js';
+import { createSkill, updateSkill } from './skills.js';
 import type { ToolContext } from './toolContext.js';
 import { buildToolSummary, buildToolsList, executeToolCall, parseArguments } from './tools.js';
 
 const workspace = useTemporaryUserData();
+vi.spyOn(console, 'error').mockImplementation(() => {});
 const context: ToolContext = {
   selection: { skillIds: [], mcpIds: [], promptSkillDirs: [], kbCategoryIds: [], enableImageGen: false },
   conversationId: 'c',
@@ -31,6 +33,23 @@ test('a document is read as text, and a broken one tells why it is not', async (
 
 test('the knowledge base and pictures fail with a text for model and user until they exist', async () => {
   expect(await run('kb_search', { query: 'x' })).toEqual({ error: '知识库检索暂时不可用' });
+});
+
+test('an agent has the function skills that are its own and enabled', async () => {
+  const add = (fnName: string, implementation: string) =>
+    createSkill({ name: fnName, description: '', function_def: { name: fnName }, implementation }).id;
+  const skillIds = [add('double', 'return args.x * 2'), add('fails', 'throw new Error("no")'), add('off', '')];
+  add('other', '');
+  updateSkill(skillIds[2] ?? '', { enabled: false });
+  const selection = { ...context.selection, promptSkillDirs: ['none'], skillIds };
+  expect(buildToolsList(selection).map((tool) => tool.function.name)).toEqual([
+    'file_ops',
+    'run_command',
+    ...['fails', 'double'], // newest first
+  ]);
+  expect(await run('double', { x: 21 }, selection)).toBe(42);
+  expect(await run('fails', {}, selection)).toEqual({ error: 'no' });
+  expect(await run('off', {}, selection)).toEqual({ error: 'Tool off not found' });
 });
 
 test('the tools of MCP servers are offered once by name, and never under a reserved one', async () => {

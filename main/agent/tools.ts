@@ -14,7 +14,8 @@ export function buildToolsList(selection: ToolSelection): ToolDefinition[] {
     if (KB_TOOL_NAMES.includes(name)) return selection.kbCategoryIds.length > 0;
     return name !== 'image_gen' || selection.enableImageGen;
   });
-  const added = addedTools(selection).fromMcp.map(({ definition }) => definition);
+  const { fromSkills, fromMcp } = addedTools(selection);
+  const added = [...fromSkills, ...fromMcp].map(({ definition }) => definition);
   return [...core, ...added].map((definition) => ({
     type: 'function',
     function: normalizeFunctionSchema(definition),
@@ -36,7 +37,8 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
   const name = call.function?.name ?? '';
   try {
     if (CORE_TOOL_NAMES.includes(name)) return await executeCoreToolCall(name, args, context);
-    const tool = addedTools(context.selection).fromMcp.find(({ definition }) => definition.name === name);
+    const { fromSkills, fromMcp } = addedTools(context.selection);
+    const tool = [...fromSkills, ...fromMcp].find(({ definition }) => definition.name === name);
     return tool ? await tool.run(args, context) : { error: `Tool ${name} not found` };
   } catch (error) {
     throwIfAborted(context.signal);
