@@ -94,6 +94,8 @@ test('changes of account and data show at once and end with a reset', async () =
     plans: [{ expires_at: soon }],
   });
   await cloud.control('PATCH /data', { site_config: { register: { enabled: false } }, models: [{ name: '新模型' }] });
+  await cloud.control('PATCH /data', { menu: { '/chat': { visible: false } } });
+  await cloud.control('PATCH /data', { menu: { '/gallery': { title: '图库' } } });
   const quotas = async () => (await cloud.ask('/api/client/quotas', { token })).body;
   expect(await quotas()).toMatchObject({
     balances: { token: { wallet: 3, plan: 0, total: 3 } },
@@ -107,6 +109,9 @@ test('changes of account and data show at once and end with a reset', async () =
     currency: { token: '金币' },
   });
   expect((await cloud.ask(MODELS, { token })).body.models).toMatchObject([{ name: '新模型', type: 'chat' }]);
+  expect((await cloud.ask('/api/client/desktop-menu', { token })).body).toEqual({
+    overrides: { '/gallery': { title: '图库' } },
+  });
   await cloud.control('POST /reset', {});
   expect((await quotas()).balances.token).toEqual({ wallet: 880.5, plan: 400, total: 1280.5 });
 });

@@ -10,7 +10,7 @@ import type { CutPoint } from './http/rules.js';
 import { type Cloud, type Seed, seedData, seedState } from './state.js';
 
 /** Seeds everything anew. Sign-ins stay valid, since tokens are not kept. */
-export function resetCloud(cloud: Cloud, seed: Seed): void {
+function resetCloud(cloud: Cloud, seed: Seed): void {
   cloud.seed = seed;
   cloud.state = seedState(seed);
   cloud.rules.clear();
@@ -26,6 +26,7 @@ function checkPath({ router }: Cloud, path: string): string {
 
 const isAnything: Check<unknown> = (value): value is unknown => value !== undefined;
 const isCount: Check<number> = (value): value is number => isNumber(value) && value >= 0;
+const isStatus: Check<number> = (value): value is number => isCount(value) && value >= 200 && value <= 599;
 const isEvents = (value: unknown): value is { events: number } =>
   isRecord(value) && isCount(value.events) && Object.keys(value).length === 1;
 const isBytes = (value: unknown): value is { bytes: number } =>
@@ -48,7 +49,7 @@ function addRule(call: Call): object {
   const answer = readControl(
     rule.then,
     {
-      status: optional(isCount),
+      status: optional(isStatus),
       body: optional(isAnything),
       text: optional(isText),
       pass: optional(isFlag),
@@ -99,9 +100,7 @@ function changeData(call: Call): object {
       throw new Refusal(400, `There is no data "${name}"; known are ${Object.keys(examples).join(', ')}`);
     }
     const key = name as keyof typeof data;
-    const example = examples[key];
-    const base = data[key] ?? example;
-    Object.assign(data, { [key]: mergeControl(base, part, name, Array.isArray(example) ? example : []) });
+    Object.assign(data, { [key]: mergeControl<unknown>(data[key], part, name, examples[key]) });
   }
   return { ok: true };
 }

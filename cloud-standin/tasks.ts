@@ -7,7 +7,7 @@ import { isNumber, isText, oneOf, optional } from './http/fields.js';
 import type { State } from './state.js';
 import { chargeHold } from './wallet.js';
 
-export type TaskKind = 'image' | 'video' | 'matting';
+type TaskKind = 'image' | 'video' | 'matting';
 
 export interface Task {
   id: string;
@@ -67,9 +67,8 @@ export function settleTasks(state: State): void {
 /** The status and progress (0 to 100) of a task at this moment. */
 export function stageOf(state: State, task: Task): { status: string; progress: number } {
   const part = (Date.now() - task.startedAt) / state.timing[`${task.kind}_ms`];
-  const [first, ...others] = STATUSES[task.kind].slice(0, STATUSES[task.kind].indexOf('completed'));
-  // The stages before the last one pass quickly.
-  const stage = [first, ...others][Math.min(Math.floor(part * 20), others.length)] ?? 'running';
+  const stages = STATUSES[task.kind].filter((status) => !FINAL.includes(status));
+  const stage = stages[Math.floor(part * 20)] ?? stages.at(-1) ?? ''; // those before the last one pass quickly
   const progress = task.status === 'completed' ? 100 : Math.min(99, Math.floor(part * 100));
   return { status: task.status ?? stage, progress: task.progress ?? progress };
 }

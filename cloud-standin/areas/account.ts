@@ -39,7 +39,7 @@ export function seedAccounts(seed: Seed): Account[] {
   return [demo, basic];
 }
 
-export function startOf(period: 'day' | 'month'): number {
+function startOf(period: 'day' | 'month'): number {
   const now = new Date();
   return new Date(now.getFullYear(), now.getMonth(), period === 'day' ? now.getDate() : 1).getTime();
 }

@@ -1,5 +1,4 @@
 // Chat completions, at once or as a stream, and the queue of replies that tests prepare.
-
 import { holdsText } from '../http/body.js';
 import type { Call, Routes } from '../http/call.js';
 import { readControl } from '../http/controlFields.js';
@@ -17,6 +16,7 @@ export interface QueuedReply extends ChatReply {
   contains?: string;
 }
 
+const TOKENS_OF_A_MESSAGE = 4;
 const TOKENS_OF_A_PICTURE = 600;
 
 const isMessage: Check<ChatMessage> = (value): value is ChatMessage => isRecord(value) && isText(value.role);
@@ -49,6 +49,15 @@ function* deltasOf({ content, toolCalls }: ChatReply, id: string): Iterable<obje
   }
 }
 
+function usageOf(messages: ChatMessage[], { content, toolCalls }: ChatReply) {
+  const parts = messages.flatMap((message) => (Array.isArray(message.content) ? message.content : []));
+  const pictures = parts.filter(({ type }) => type === 'image_url').length;
+  const texts = messages.reduce((sum, message) => sum + countTokens(textOf(message)) + TOKENS_OF_A_MESSAGE, 0);
+  const prompt_tokens = texts + pictures * TOKENS_OF_A_PICTURE;
+  const completion_tokens = countTokens(content + toolCalls.map((call) => call.name + call.arguments).join(''));
+  return { prompt_tokens, completion_tokens, total_tokens: prompt_tokens + completion_tokens };
+}
+
 async function complete(call: Call): Promise<object> {
   const account = accountOf(call);
   const fields = call.fields({
@@ -70,17 +79,11 @@ async function complete(call: Call): Promise<object> {
   const isTooLong = countTokens(whole.content) > (request.maxTokens ?? Infinity);
   const reply = isTooLong ? { ...whole, content: [...whole.content].slice(0, request.maxTokens).join('') } : whole;
 
-  const pictures = fields.messages.flatMap(({ content }) => (Array.isArray(content) ? content : []));
-  const inputTokens =
-    fields.messages.reduce((sum, message) => sum + countTokens(textOf(message)) + 4, 0) +
-    pictures.filter((part) => part.type === 'image_url').length * TOKENS_OF_A_PICTURE;
-  const outputTokens = countTokens(reply.content + reply.toolCalls.map((one) => one.name + one.arguments).join(''));
-  const usage = {
-    prompt_tokens: inputTokens,
-    completion_tokens: outputTokens,
-    total_tokens: inputTokens + outputTokens,
-  };
-  const hold = holdCost(call.state, account, model, { inputTokens, outputTokens });
+  const usage = usageOf(fields.messages, reply);
+  const hold = holdCost(call.state, account, model, {
+    inputTokens: usage.prompt_tokens,
+    outputTokens: usage.completion_tokens,
+  });
   releaseWhenClosed(call, account, hold);
   const charge = () => chargeHold(account, hold, `chat ${model.name}`);
 

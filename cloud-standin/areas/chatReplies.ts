@@ -64,9 +64,13 @@ function askedToolCall(text: string, tools: string[]): ToolCall | undefined {
 }
 
 const VIEWS = ['全景展示整体氛围', '中景突出主体动作', '近景刻画材质细节', '俯视角度展现布局', '逆光剪影，轮廓分明'];
+const LIGHTS = ['柔和的晨光', '明亮的正午阳光', '金色的夕阳', '静谧的月光'];
+/** More would not fit into the length that the canvas asks for, and it fills in what is missing. */
+const MAX_PLANNED_ITEMS = 8;
 
 function scenePrompt(text: string, index: number): string {
-  return `${shorten(text, 80)}，${VIEWS[index % VIEWS.length]}，光影柔和，画面干净，细节清晰`;
+  const light = LIGHTS[Math.floor(index / VIEWS.length) % LIGHTS.length];
+  return `${shorten(text, 80)}，${VIEWS[index % VIEWS.length]}，${light}，画面干净，细节清晰`;
 }
 
 function shorten(text: string, length: number): string {
@@ -85,7 +89,7 @@ function canvasPlan(demand: string): object {
     name,
     type,
     styleAnchor: '统一的柔和光影与干净背景，同组画面保持一致的色彩',
-    items: Array.from({ length: askedCount(demand, count, 0) }, (_, index) => ({
+    items: Array.from({ length: Math.min(askedCount(demand, count, 0), MAX_PLANNED_ITEMS) }, (_, index) => ({
       title: `${name} ${index + 1}`,
       prompt: scenePrompt(subject, index),
       useReferenceImages: true,

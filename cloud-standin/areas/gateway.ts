@@ -25,7 +25,7 @@ export function requireRight(account: Account, right: keyof CloudPermissions): v
   if (!account.rights[right]) throw new Refusal(403, 'You do not have access to this model');
 }
 
-export interface Amounts {
+interface Amounts {
   inputTokens?: number;
   outputTokens?: number;
   pictures?: number;

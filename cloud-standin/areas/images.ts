@@ -17,7 +17,7 @@ const ANSWERS: Record<string, 'task' | 'url'> = { 'gpt-image-2': 'task', 'seedre
 const MAX_SIDE = 8192;
 const MAX_PICTURES = 10;
 
-export interface ImageTask extends Task {
+interface ImageTask extends Task {
   kind: 'image';
   pictures: string[];
 }

@@ -12,7 +12,7 @@ import { accountOf, forSignedIn } from './signIn.js';
 const DAY_MS = 24 * 3600 * 1000;
 const BALANCE_TYPES = ['token', 'credit'] as const;
 
-export function daysFromNow(days: number): string {
+function daysFromNow(days: number): string {
   return new Date(Date.now() + days * DAY_MS).toISOString();
 }
 
@@ -108,7 +108,7 @@ export function seedHeldPlans(): HeldPlan[] {
 }
 
 /** The account's plans with what is left of each. The plan that was opened last still has the most. */
-export function plansOf(account: Account): UserPlan[] {
+function plansOf(account: Account): UserPlan[] {
   const left = { ...account.plan };
   const quotaOf = (plan: HeldPlan, type: BalanceType): PlanQuota => {
     const granted = plan[`${type}_granted`];

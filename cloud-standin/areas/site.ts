@@ -5,7 +5,7 @@ import type { Routes } from '../http/call.js';
 import type { Seed } from '../state.js';
 import { forSignedIn } from './signIn.js';
 
-export interface SiteData {
+interface SiteData {
   site_config: SiteConfig;
   announcement: CloudAnnouncement | null;
   menu: MenuOverrides;

@@ -54,14 +54,11 @@ export async function keepUpload(store: FileStore, file: UploadedFile): Promise<
   return store.add(bytes, file.type || 'application/octet-stream', extension);
 }
 
-let video: Promise<Buffer> | undefined;
-
 /** The one video that every task answers with. It stands beside the sources, also when the program is built. */
 export function readVideo(): Promise<Buffer> {
   let root = dirname(fileURLToPath(import.meta.url));
   while (!existsSync(join(root, 'package.json'))) root = dirname(root);
-  video ??= readFile(join(root, 'cloud-standin/files/video.mp4'));
-  return video;
+  return readFile(join(root, 'cloud-standin/files/video.mp4'));
 }
 
 /** The file behind a path of ours. */

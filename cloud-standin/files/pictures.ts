@@ -29,7 +29,7 @@ async function openPicture(bytes: Uint8Array): Promise<Sharp> {
   }
 }
 
-export interface Edit {
+interface Edit {
   hash: string;
   size: Size;
   reference: Uint8Array;

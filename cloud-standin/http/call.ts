@@ -6,7 +6,7 @@ import { Refusal } from './errors.js';
 import { badField, type Fields, readFields, type Shape } from './fields.js';
 import type { Reply } from './reply.js';
 
-export interface CallParts {
+interface CallParts {
   path: string;
   query: URLSearchParams;
   headers: NodeJS.Dict<string | string[]>;

@@ -16,32 +16,36 @@ export function readControl<S extends Shape>(body: unknown, shape: S, where = 't
   return body as Fields<S>;
 }
 
+/** Records whose keys are free; they are replaced as a whole. */
+const MAPS = /(^|\.)(menu|policies)$/;
+
 /**
- * Changes a record as a control request says: objects merge, lists replace. The items of a list are completed from the
- * first of `examples`, and a field that no example has is refused.
+ * Changes a value as a control request says: objects merge, lists replace. `example` shows which fields there are; the
+ * items of a list are completed from its first one.
  */
-export function mergeControl<T>(base: T, given: unknown, where: string, examples: readonly unknown[] = []): T {
-  if (Array.isArray(base)) {
+export function mergeControl<T>(base: T, given: unknown, where: string, example: unknown = base): T {
+  if (Array.isArray(example)) {
     if (!Array.isArray(given)) throw new Refusal(400, `"${where}" must be a list`);
-    const known = examples.filter(isRecord);
-    if (!known.length) return given as T;
-    const example = Object.assign({}, ...known.toReversed()) as Record<string, unknown>;
-    return given.map((item, index) => mergeControl(example, item, `${where}[${index}]`)) as T;
+    const rows = example.filter(isRecord);
+    if (!rows.length) return given as T;
+    const row: unknown = Object.assign({}, ...rows.toReversed());
+    return given.map((item, index) => mergeControl(row, item, `${where}[${index}]`)) as T;
   }
-  if (isRecord(base) && given !== null) {
+  if (isRecord(example) && given !== null) {
     if (!isRecord(given)) throw new Refusal(400, `"${where}" must be an object`);
-    const known = Object.keys(base);
-    const merged: Record<string, unknown> = { ...base };
+    if (MAPS.test(where)) return given as T;
+    const merged: Record<string, unknown> = { ...(isRecord(base) ? base : example) };
     for (const [name, value] of Object.entries(given)) {
-      // A record without fields is a map with free keys.
-      if (known.length && !known.includes(name)) {
-        throw new Refusal(400, `Unknown field "${name}" in ${where}; known are ${known.join(', ')}`);
+      if (!Object.hasOwn(example, name)) {
+        const known = Object.keys(example).join(', ');
+        throw new Refusal(400, `Unknown field "${name}" in ${where}; known are ${known}`);
       }
-      merged[name] = mergeControl(base[name], value, `${where}.${name}`, base[name] as unknown[]);
+      merged[name] = mergeControl(merged[name], value, `${where}.${name}`, example[name]);
     }
     return merged as T;
   }
-  if (typeof given !== 'object' && base !== null && base !== undefined && typeof base !== typeof given) {
+  const isOfAnotherKind = example !== null && example !== undefined && typeof example !== typeof given;
+  if (typeof given !== 'object' && isOfAnotherKind) {
     throw new Refusal(400, `"${where}" can't be ${JSON.stringify(given)}`);
   }
   return given as T;

@@ -3,7 +3,7 @@ import type { Call } from './call.js';
 
 const MAX_PAGE_SIZE = 200;
 
-export interface Page<T> {
+interface Page<T> {
   rows: T[];
   total: number;
   page: number;

@@ -6,7 +6,7 @@ import { fitsPath } from './paths.js';
 const MAX_ENTRIES = 5000;
 const MAX_BODY_BYTES = 256 * 1024 * 1024;
 
-export interface LoggedRequest {
+interface LoggedRequest {
   n: number;
   at: string;
   method: string;

@@ -22,7 +22,7 @@ export interface RuleAnswer extends Disturbance {
   pass?: boolean;
 }
 
-export interface Rule {
+interface Rule {
   match: { method?: string; path: string; contains?: string };
   /** So many matching requests are left alone first. */
   skip: number;
