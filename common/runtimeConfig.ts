@@ -14,6 +14,11 @@ export interface RuntimeConfig {
   builtAt: string;
   /** The shipped icon, empty when there is none. */
   iconDataUrl: string;
+  /** Base address of the first skill market. A build without a market's address does not ask it. */
+  skillMarketApi?: string;
+  /** Search page and download host of the second. */
+  skillMarketPage?: string;
+  skillMarketHost?: string;
 }
 
 /** Where the stand-in cloud listens unless it is told otherwise. */

@@ -5,6 +5,7 @@ import {
   llmOperations,
   mcpOperations,
   modelOperations,
+  promptSkillOperations,
   skillOperations,
 } from './agent/operations.js';
 import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations.js';
@@ -41,6 +42,7 @@ export const operations = {
   model: modelOperations,
   skill: skillOperations,
   mcp: mcpOperations,
+  promptSkill: promptSkillOperations,
   settings: settingsOperations,
   gallery: galleryOperations,
   imageGen: { preloadThumbnails },

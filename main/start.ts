@@ -15,6 +15,7 @@ import { type Resumed, startAgain, takeResumed } from '../desktop/relaunch.js';
 import { createSecretStore } from '../desktop/secrets.js';
 import { type ApplicationWindow, createApplicationWindow } from '../desktop/window.js';
 import { connectTurns } from './agent/lifecycle.js';
+import { prepareSkillsSoon } from './agent/promptSkills.js';
 import { applicationRoot } from './core/application.js';
 import { getWindowCloseBehavior } from './core/closeBehavior.js';
 import { closeDatabaseForGood, getDatabase } from './core/database.js';
@@ -58,6 +59,7 @@ async function startServices() {
   isFirstLaunch(); // the answer describes the state before this start makes anything
   getDatabase();
   backfillAtStart();
+  if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory
 }
 
 /** What has to end in order, before this process may go. */

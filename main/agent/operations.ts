@@ -20,9 +20,19 @@ import {
   updateModelProvider,
 } from './modelProviders.js';
 import { callLLMFromPage, cancelLLMFromPage } from './pageCalls.js';
+import {
+  createPromptSkillFromContent,
+  deletePromptSkill,
+  getPromptSkillContent,
+  getSkillsDir,
+  listPromptSkills,
+  togglePromptSkill,
+} from './promptSkills.js';
 import { fetchRemoteModels } from './remoteModels.js';
 import { cancelChat, isChatActive } from './runningTurns.js';
 import { testSkill } from './scriptRunner.js';
+import { installSkillFromUrl } from './skillInstaller.js';
+import { searchMarketSkills } from './skillMarket.js';
 import { skillPresets } from './skillPresets.js';
 import { createSkill, deleteSkill, exportSkills, getSkill, importSkills, listSkills, updateSkill } from './skills.js';
 
@@ -66,6 +76,17 @@ export const skillOperations = {
   test: testSkill,
   export: exportSkills,
   import: importSkills,
+};
+
+export const promptSkillOperations = {
+  list: listPromptSkills,
+  getContent: getPromptSkillContent,
+  toggle: togglePromptSkill,
+  delete: deletePromptSkill,
+  create: createPromptSkillFromContent,
+  getDir: getSkillsDir,
+  installFromUrl: installSkillFromUrl,
+  searchMarket: (keyword: string) => searchMarketSkills(keyword),
 };
 
 export const llmOperations = {
