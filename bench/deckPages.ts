@@ -4,6 +4,8 @@ import { randomFillSync } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { parseHTML } from '../skills/deckwright/web/metadata.js';
+import { htmlToMarkdown } from '../skills/deckwright/web/toMarkdown.js';
 
 const scripts = resolve('resources/bundled-skills/deckwright/scripts');
 const PAGES = 60;
@@ -55,6 +57,31 @@ function writeProject(folder: string): void {
   }
 }
 
+/** An article of the given length, after some tags that nothing closes. */
+function webPage(length: number, unclosed: number): string {
+  const section = `<div class="section"><h2>第一节</h2>
+    <p><span style="color:#333">这是一段<b>重要</b>的文字，with <a href="/a?x=1&amp;y=2">a link</a>.</span></p>
+    <ul><li>one</li><li>two</li></ul><img src="/picture.png" alt="图">
+    <table><tr><th>a</th><th>b</th></tr><tr><td>1</td><td>&nbsp;2</td></tr></table></div>\n`;
+  const start = `<html><body><div class="main-content">${'<div>'.repeat(unclosed)}`;
+  return start + section.repeat((length - start.length) / section.length);
+}
+
+function measureConversion(name: string, unclosed: number) {
+  return {
+    name,
+    run: () => {
+      const timeOfPage = (page: string) => timeOf(() => htmlToMarkdown(parseHTML(page).content, new Map()));
+      const pages = { half: webPage(2_500_000, unclosed / 2), whole: webPage(5_000_000, unclosed) };
+      // in turns, so that whatever else the machine does slows both down
+      const rounds = Array.from({ length: 7 }, () => [timeOfPage(pages.half), timeOfPage(pages.whole)] as const);
+      const reference = Math.min(...rounds.map(([half]) => half));
+      const value = Math.min(...rounds.map(([, whole]) => whole));
+      return Promise.resolve({ value, reference, unit: 'ms', aim: 'at most 2.5 times half of that page' });
+    },
+  };
+}
+
 export const measurements = [
   {
     name: 'finalize_svg on 60 pages with 100 MB of pictures',
@@ -73,4 +100,6 @@ export const measurements = [
         return { value, reference, unit: 'ms', aim: 'at most 6 times reading and writing them once as Base64' };
       }),
   },
+  measureConversion('web_to_md on a page of 5 MB', 0),
+  measureConversion('web_to_md on a page of 5 MB with 20,000 unclosed div tags', 20_000),
 ];
