@@ -1,11 +1,11 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { findBrowsers } from '../desktop/browsers.js';
 import { newUserData, startApplication, waitFor } from './application.js';
+import { type Display, missingPrograms, startDisplay } from './display.js';
 
 const withoutDisplay = { TRELLISK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
 
@@ -69,46 +69,36 @@ test('without a browser the start ends with a sentence that says what to install
   await application.stop();
 });
 
-const missing = ['Xvfb', 'openbox'].filter((name) => spawnSync('which', [name]).status !== 0);
-describe.skipIf(missing.length > 0 && !process.env.CI)(
-  `a window on a display (needs ${missing.join(', ') || 'nothing more'})`,
-  () => {
-    const display = `:${90 + (process.pid % 900)}`;
-    const processes: ReturnType<typeof spawn>[] = [];
-    beforeAll(async () => {
-      processes.push(spawn('Xvfb', [display, '-screen', '0', '1600x1000x24'], { stdio: 'ignore' }));
-      await waitFor(() => spawnSync('test', ['-S', `/tmp/.X11-unix/X${display.slice(1)}`]).status === 0, 'the display');
-      processes.push(spawn('openbox', { env: { ...process.env, DISPLAY: display }, stdio: 'ignore' }));
-      await pause(200);
-    });
-    afterAll(() => {
-      for (const child of processes.reverse()) child.kill();
-    });
+const title = `a window on a display (needs ${missingPrograms.join(', ') || 'nothing more'})`;
+describe.skipIf(missingPrograms.length > 0 && !process.env.CI)(title, () => {
+  let display: Display;
+  beforeAll(async () => {
+    display = await startDisplay();
+  });
+  afterAll(() => display.stop());
 
-    test('it opens at its size, keeps its minimum, minimises instead of closing when asked to, and comes back', async () => {
-      const env = { TRELLISK_HEADLESS: '', DISPLAY: display };
-      const application = startApplication({ env });
-      const page = await application.page();
-      const size = () => page.evaluate(() => [outerWidth, outerHeight]);
-      expect(await size()).toEqual([1280, 800]);
+  test('it opens at its size, keeps its minimum, minimises instead of closing when asked to, and comes back', async () => {
+    const application = startApplication({ env: display.env });
+    const page = await application.page();
+    const size = () => page.evaluate(() => [outerWidth, outerHeight]);
+    expect(await size()).toEqual([1280, 800]);
 
-      const devTools = await page.context().newCDPSession(page);
-      const { windowId } = await devTools.send('Browser.getWindowForTarget');
-      const state = async () => (await devTools.send('Browser.getWindowBounds', { windowId })).bounds.windowState;
-      await devTools.send('Browser.setWindowBounds', { windowId, bounds: { width: 700, height: 400 } });
-      await waitFor(async () => String(await size()) === '960,600', 'the minimum size');
+    const devTools = await page.context().newCDPSession(page);
+    const { windowId } = await devTools.send('Browser.getWindowForTarget');
+    const state = async () => (await devTools.send('Browser.getWindowBounds', { windowId })).bounds.windowState;
+    await devTools.send('Browser.setWindowBounds', { windowId, bounds: { width: 700, height: 400 } });
+    await waitFor(async () => String(await size()) === '960,600', 'the minimum size');
 
-      await page.evaluate(() => api.settings.invoke('set', 'window_close_behavior', 'minimize'));
-      await page.evaluate(() => api.window.close());
-      await waitFor(async () => (await state()) === 'minimized', 'the window to minimise');
+    await page.evaluate(() => api.settings.invoke('set', 'window_close_behavior', 'minimize'));
+    await page.evaluate(() => api.window.close());
+    await waitFor(async () => (await state()) === 'minimized', 'the window to minimise');
 
-      const second = startApplication({ userData: application.userData, env });
-      expect(await second.ended).toBe(0);
-      await waitFor(async () => (await state()) === 'normal', 'the window to come back');
-      await page.evaluate(() => api.window.maximize());
-      await waitFor(async () => (await state()) === 'maximized', 'the window to maximise');
-      await application.stop();
-      expect(spawnSync('pgrep', ['-f', application.userData], { encoding: 'utf8' }).stdout).toBe('');
-    });
-  },
-);
+    const second = startApplication({ userData: application.userData, env: display.env });
+    expect(await second.ended).toBe(0);
+    await waitFor(async () => (await state()) === 'normal', 'the window to come back');
+    await page.evaluate(() => api.window.maximize());
+    await waitFor(async () => (await state()) === 'maximized', 'the window to maximise');
+    await application.stop();
+    expect(spawnSync('pgrep', ['-f', application.userData], { encoding: 'utf8' }).stdout).toBe('');
+  });
+});
