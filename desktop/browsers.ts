@@ -79,7 +79,6 @@ async function start(program: string, profile: string, args: string[]): Promise<
     [
       '--remote-debugging-pipe',
       ...commonArguments(profile),
-      '--no-startup-window',
       '--no-first-run',
       '--no-default-browser-check',
       '--disable-quic',
@@ -115,7 +114,7 @@ async function start(program: string, profile: string, args: string[]): Promise<
   }
 }
 
-/** Starts the first browser that can be steered, without a window. */
+/** Starts the first browser that can be steered. */
 export async function startBrowser(profile: string, args: string[]): Promise<RunningBrowser> {
   const tried: string[] = [];
   for (const program of findBrowsers()) {

@@ -13,7 +13,15 @@ export interface WindowOptions {
   /** Also opens a debugging port on loopback, for tests. */
   hasDebuggingPort: boolean;
   /** The server under the host name that only this browser knows. */
-  server: { host: string; port: number; cookie: { name: string; value: string } };
+  server: {
+    host: string;
+    port: number;
+    cookie: { name: string; value: string };
+    /** A path that sends the window on to its page once `letIn` is called, and refuses everybody at other times. */
+    waitingPath: string;
+    expectWindow(): void;
+    letIn(): void;
+  };
   /** The host whose answers pages may read although they come from another origin. */
   cloudHost: string;
   /** Read at every close. */
@@ -25,7 +33,7 @@ export interface WindowOptions {
 }
 
 export interface ApplicationWindow {
-  /** Starts the browser; the window itself comes with `show`. */
+  /** Opens the window already while the services start; it gets its page with `show`. */
   prepare(): Promise<void>;
   /** Opens the window, or restores and focuses the one that is open. */
   show(): Promise<void>;
@@ -55,6 +63,7 @@ interface PausedRequest {
 
 export function createApplicationWindow(options: WindowOptions): ApplicationWindow {
   const origin = `http://${options.server.host}`;
+  const waitingAddress = origin + options.server.waitingPath;
   let browser: Promise<RunningBrowser> | undefined;
   let page: Page | undefined;
   let opening: { resolve(): void; reject(error: Error): void } | undefined;
@@ -74,7 +83,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
       `--window-size=${SIZE.width},${SIZE.height}`,
       `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
       '--class=Trellisk',
-      ...(options.isHeadless ? ['--headless'] : []),
+      ...(options.isHeadless ? ['--headless', '--no-startup-window'] : [`--app=${waitingAddress}`, '--test-type']),
       ...(options.hasDebuggingPort ? ['--remote-debugging-port=0'] : []),
     ]);
     const { devTools } = running;
@@ -89,6 +98,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     });
     await Promise.all([
       devTools.send('Target.setDiscoverTargets', { discover: true }),
+      setCookie(running),
       devTools.send('Fetch.enable', {
         patterns: [
           { urlPattern: 'local-file:*' },
@@ -218,30 +228,52 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     await devTools.send('Browser.setWindowBounds', { windowId: page.windowId, bounds: wanted });
   }
 
-  async function open() {
-    const { devTools, program } = await running();
-    // Every time: the browser forgets such a cookie when its last window closes.
+  /** Every time: the browser forgets such a cookie when its last window closes. */
+  function setCookie({ devTools }: RunningBrowser) {
     const { name, value } = options.server.cookie;
-    await devTools.send('Storage.setCookies', {
+    return devTools.send('Storage.setCookies', {
       cookies: [{ name, value, url: origin, httpOnly: true, sameSite: 'Strict' }],
     });
+  }
+
+  async function open() {
+    options.server.expectWindow();
     const opened = new Promise<void>((resolve, reject) => {
       opening = { resolve, reject };
     });
+    opened.catch(() => {}); // the launch below may fail first
     const timer = setTimeout(() => opening?.reject(new Error('The window did not open in time')), OPENS_WITHIN_MS);
-    if (options.isHeadless) {
-      devTools.send('Target.createTarget', { url: `${origin}/`, ...SIZE }).catch((error) => opening?.reject(error));
-    } else {
-      // A second process of the same profile hands the window over to the first and ends.
-      const args = [...commonArguments(options.profile), `--app=${origin}/`, '--test-type'];
-      spawn(program, args, { stdio: 'ignore', env: browserEnvironment() }).on('error', (error) =>
-        opening?.reject(error),
-      );
-    }
-    await opened.finally(() => {
+    try {
+      const bringsWindow = !browser && !options.isHeadless;
+      const current = await running();
+      if (!bringsWindow) await openIn(current);
+      await opened;
+    } finally {
       clearTimeout(timer);
       opening = undefined;
+    }
+  }
+
+  /** Opens the window in a browser that runs already. */
+  async function openIn(current: RunningBrowser) {
+    await setCookie(current);
+    if (options.isHeadless) {
+      await current.devTools.send('Target.createTarget', { url: waitingAddress, ...SIZE });
+      return;
+    }
+    // A second process of the same profile hands the window over to the first and ends.
+    const args = [...commonArguments(options.profile), `--app=${waitingAddress}`, '--test-type'];
+    spawn(current.program, args, { stdio: 'ignore', env: browserEnvironment() }).on('error', (error) =>
+      opening?.reject(error),
+    );
+  }
+
+  function prepare(): Promise<void> {
+    showing ??= open().catch((error) => {
+      showing = undefined;
+      throw error;
     });
+    return showing;
   }
 
   async function focus() {
@@ -250,15 +282,12 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
   }
 
   return {
-    async prepare() {
-      await running();
-    },
+    prepare,
     async show() {
       if (page && !showing) return focus();
-      showing ??= open().finally(() => {
-        showing = undefined;
-      });
-      await showing;
+      await prepare();
+      showing = undefined;
+      options.server.letIn();
     },
     minimize: () => setBounds({ windowState: 'minimized' }),
     async toggleMaximize() {

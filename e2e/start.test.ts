@@ -98,6 +98,14 @@ describe.skipIf(missingPrograms.length > 0 && !process.env.CI)(title, () => {
     await waitFor(async () => (await state()) === 'normal', 'the window to come back');
     await page.evaluate(() => api.window.maximize());
     await waitFor(async () => (await state()) === 'maximized', 'the window to maximise');
+
+    await page.evaluate(() => api.settings.invoke('set', 'window_close_behavior', 'close-window'));
+    const closed = page.waitForEvent('close');
+    await page.evaluate(() => api.window.close());
+    await closed;
+    expect(await startApplication({ userData: application.userData, env: display.env }).ended).toBe(0);
+    const reopened = await application.page();
+    expect(await reopened.evaluate(() => api.dataDir.get())).toBe(application.userData);
     await application.stop();
     expect(spawnSync('pgrep', ['-f', application.userData], { encoding: 'utf8' }).stdout).toBe('');
   });

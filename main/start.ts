@@ -3,7 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { WINDOW_HOST } from '../bridge/back/access.js';
 import { createPageFiles, sendBridgeScript } from '../bridge/back/pages.js';
-import { type Server, startServer } from '../bridge/back/server.js';
+import { type Server, startServer, WAITING_PATH } from '../bridge/back/server.js';
 import { sendStartFailure } from '../bridge/back/startFailure.js';
 import { HELD_FILES } from '../common/boot.js';
 import { toServerUrl } from '../common/localFile.js';
@@ -14,23 +14,14 @@ import { openExternal, openPath, showErrorBox, showItemInFolder } from '../deskt
 import { type Resumed, startAgain, takeResumed } from '../desktop/relaunch.js';
 import { createSecretStore } from '../desktop/secrets.js';
 import { type ApplicationWindow, createApplicationWindow } from '../desktop/window.js';
-import { connectTurns } from './agent/lifecycle.js';
-import { prepareSkillsSoon } from './agent/promptSkills.js';
 import { applicationRoot } from './core/application.js';
-import { getWindowCloseBehavior } from './core/closeBehavior.js';
-import { closeDatabaseForGood, getDatabase } from './core/database.js';
-import { isFirstLaunch } from './core/dataDir.js';
 import { provideDesktop } from './core/desktop.js';
 import { isPackaged, readEnvironment } from './core/environment.js';
-import { passGate, pauseBackgroundWork } from './core/gate.js';
+import { passGate } from './core/gate.js';
 import { createAppIcon } from './core/icon.js';
 import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig.js';
 import { getDesktopDir, getUserDataDir } from './core/userData.js';
 import { registerWindow } from './core/windows.js';
-import { serveRelay } from './files/relay.js';
-import { serveStoredFile } from './files/storedFile.js';
-import { backfillAtStart } from './gallery/archive.js';
-import { operations } from './operations.js';
 
 /** How long a relaunched process waits for the one before it. */
 const PREDECESSOR_ENDS_WITHIN_MS = 15_000;
@@ -51,26 +42,14 @@ const secrets = createSecretStore({
 let lock: InstanceLock;
 let server: Server;
 let window: ApplicationWindow | undefined;
+let services: typeof import('./services.js') | undefined;
 let startFailure: string | undefined;
 let isQuitting = false;
 
-/** What must stand before a page may ask; it can be tried again after a failure. */
-async function startServices() {
-  isFirstLaunch(); // the answer describes the state before this start makes anything
-  getDatabase();
-  backfillAtStart();
-  if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory
-}
-
-/** What has to end in order, before this process may go. */
-async function stopServices() {
-  await pauseBackgroundWork();
-  closeDatabaseForGood();
-}
-
 async function tryToStartServices() {
   try {
-    await startServices();
+    services = await import('./services.js');
+    await services.startServices();
     startFailure = undefined;
   } catch (error) {
     startFailure = error instanceof Error ? error.message : String(error);
@@ -81,7 +60,7 @@ async function tryToStartServices() {
 async function quit(relaunch?: Resumed) {
   if (isQuitting) return;
   isQuitting = true;
-  await stopServices().catch((error) => console.error('Stopping the services failed:', error));
+  await services?.stopServices().catch((error) => console.error('Stopping the services failed:', error));
   await window?.quit();
   server?.close();
   lock.release();
@@ -160,13 +139,12 @@ async function start() {
     tabSecret: resumed?.tabSecret,
     instance,
     isForeignSocket: (request) => request.headers['sec-websocket-protocol'] === 'vite-hmr',
-    operations: () => ({ ...operations, desktop: desktopOperations }),
+    operations: () => ({ ...services?.operations, desktop: desktopOperations }),
     enter: async (channel, run) => {
       if (!PASS_THE_GATE.test(channel)) await passGate();
       return run();
     },
     windowOpened: registerWindow,
-    windowClosed: () => {},
     routes: {
       '/bridge.js': (_request, response, _url, visitor) =>
         sendBridgeScript(response, pages, {
@@ -179,8 +157,8 @@ async function start() {
         const { type, bytes } = createAppIcon();
         response.writeHead(200, { 'Content-Type': type }).end(bytes);
       },
-      '/file': (request, response, url) => serveStoredFile(request, response, url.searchParams),
-      '/relay': (request, response, url) => serveRelay(request, response, url.searchParams),
+      '/file': (request, response, url) => services?.serveStoredFile(request, response, url.searchParams),
+      '/relay': (request, response, url) => services?.serveRelay(request, response, url.searchParams),
       '/start/retry': async (_request, response) => {
         await tryToStartServices();
         response.writeHead(303, { Location: '/' }).end();
@@ -213,20 +191,22 @@ async function start() {
         host: WINDOW_HOST,
         port: server.port,
         cookie: { name: 'trellisk', value: server.access.windowSecret },
+        waitingPath: WAITING_PATH,
+        expectWindow: server.expectWindow,
+        letIn: server.letIn,
       },
       cloudHost: URL.canParse(getRuntimeConfig().apiDomain) ? new URL(getRuntimeConfig().apiDomain).host : '',
-      closeBehavior: getWindowCloseBehavior,
+      closeBehavior: () => services?.getWindowCloseBehavior() ?? 'close-window',
       openExternal: (address) => openExternal(address).catch((error) => console.error(error.message)),
       serverAddressOf: toServerUrl,
       closed: () => {
-        for (const open of server.windows()) if (open.kind === 'window') open.close();
+        server.windowHasClosed();
         if (startFailure) void quit();
       },
     });
   }
   const prepared = window?.prepare(); // the browser starts while the services do
-  connectTurns();
-  await tryToStartServices();
+  await Promise.all([tryToStartServices(), server.loadConnections()]);
   await prepared;
   lock.serve(answerOtherStart);
   if (window) await window.show();

@@ -1,13 +1,17 @@
 // The loopback server: pages, their first script, stored files, and the upgrade to the bridge's channel.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
-import { WebSocketServer } from 'ws';
-import { OTHER_INSTANCE } from '../../common/boot.js';
-import { MESSAGE_LIMIT } from '../../common/channel.js';
 import type { AskingWindow } from '../../common/operations.js';
 import { type Access, createAccess, type Visitor, WINDOW_HOST } from './access.js';
+import type { Connections } from './connections.js';
 import { setPageHeaders } from './pages.js';
-import { type ConnectedWindow, createWindow, type WindowOptions } from './windows.js';
+import type { WindowOptions } from './windows.js';
+
+/**
+ * Where our window begins: its browser has no cookie yet, so it waits here, and is sent on to the page once it has one.
+ * Nobody learns or gains anything here.
+ */
+export const WAITING_PATH = '/open';
 
 export type Route = (request: IncomingMessage, response: ServerResponse, url: URL, visitor: Visitor) => unknown;
 
@@ -15,7 +19,6 @@ export interface ServerOptions extends WindowOptions {
   /** Answers by path; "/" takes everything that has no route of its own. */
   routes: Record<string, Route>;
   windowOpened(window: AskingWindow): void;
-  windowClosed(window: AskingWindow): void;
   /** The port of the last run, taken again while it is free: a browser tab keeps its origin with it. */
   preferredPort?: number;
   /** Carried over a relaunch, so that an open tab stays signed in here. */
@@ -30,8 +33,14 @@ export interface Server {
   access: Access;
   /** The origin of our own window's pages. */
   origin: string;
-  windows(): ConnectedWindow[];
+  /** Loads what the channel needs. Called once the browser is starting, since that takes longer. */
+  loadConnections(): Promise<void>;
+  /** Tells that our own window has gone; of a tab the server finds out by itself. */
+  windowHasClosed(): void;
   http: ReturnType<typeof createServer>;
+  /** From now on the window may come to `WAITING_PATH`, where it waits until it is let in. */
+  expectWindow(): void;
+  letIn(): void;
   close(): void;
 }
 
@@ -46,15 +55,20 @@ function listen(server: ReturnType<typeof createServer>, port: number): Promise<
 }
 
 export async function startServer(options: ServerOptions): Promise<Server> {
-  const windows = new Map<string, ConnectedWindow>();
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: MESSAGE_LIMIT + 1024, perMessageDeflate: false });
+  let connections: Promise<Connections> | undefined;
   let access: Access;
+
+  let expected: { whenLetIn: Promise<void>; letIn(): void } | undefined;
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const url = new URL(request.url ?? '/', `http://${WINDOW_HOST}`);
     if (url.pathname === '/enter' && request.headers.host === `localhost:${port}`) {
       const cookie = access.redeem(url.searchParams.get('code') ?? '');
       if (cookie) return response.writeHead(303, { 'Set-Cookie': cookie, Location: '/' }).end();
+    }
+    if (url.pathname === WAITING_PATH && request.headers.host === WINDOW_HOST && expected) {
+      await expected.whenLetIn;
+      return response.writeHead(303, { Location: '/' }).end();
     }
     const visitor = access.visitorOf(request.headers);
     if (!visitor) return response.writeHead(403).end();
@@ -76,24 +90,14 @@ export async function startServer(options: ServerOptions): Promise<Server> {
     const visitor = access.visitorOf(request.headers, true);
     if (!visitor) return socket.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\nConnection: close\r\n\r\n');
     if (options.isForeignSocket?.(request)) return;
-    const query = new URL(request.url ?? '/', `http://${WINDOW_HOST}`).searchParams;
-    const id = `${visitor}:${query.get('window') ?? ''}`;
-    sockets.handleUpgrade(request, socket, head, (connection) => {
-      // The page was loaded from a process that has gone; it starts anew with this one.
-      if (query.get('instance') !== options.instance) return connection.close(OTHER_INSTANCE);
-      let window = windows.get(id);
-      if (!window) {
-        const opened = createWindow(id, visitor, options, () => {
-          windows.delete(id);
-          options.windowClosed(opened);
-        });
-        window = opened;
-        windows.set(id, opened);
-        options.windowOpened(opened);
-      }
-      window.connect(connection, query.get('load') ?? '');
-    });
+    if (visitor === 'window') expected = undefined; // it has arrived
+    loadConnections().then((loaded) => loaded.accept(request, socket, head, visitor));
   });
+
+  function loadConnections() {
+    connections ??= import('./connections.js').then(({ createConnections }) => createConnections(options));
+    return connections;
+  }
 
   const port = await listen(http, options.preferredPort ?? 0).catch(() => listen(http, 0));
   access = createAccess(port, options.tabSecret);
@@ -102,10 +106,22 @@ export async function startServer(options: ServerOptions): Promise<Server> {
     port,
     access,
     origin: `http://${WINDOW_HOST}`,
-    windows: () => [...windows.values()],
+    loadConnections: async () => {
+      await loadConnections();
+    },
     http,
+    expectWindow() {
+      let letIn = () => {};
+      const whenLetIn = new Promise<void>((resolve) => {
+        letIn = resolve;
+      });
+      expected = { whenLetIn, letIn };
+    },
+    letIn() {
+      expected?.letIn();
+    },
+    windowHasClosed: () => void connections?.then((loaded) => loaded.closeWindows('window')),
     close() {
-      for (const connection of sockets.clients) connection.terminate();
       http.close();
       http.closeAllConnections();
     },
