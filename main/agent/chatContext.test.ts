@@ -45,10 +45,11 @@ function contextOf(input: Partial<BotInput> = {}, signal = new AbortController()
     selection: {
       skillIds: bot.skill_ids,
       mcpIds: bot.mcp_ids,
-      promptSkillDirs: ['none'],
+      promptSkillDirs: [],
       kbCategoryIds: bot.kb_category_ids,
       enableImageGen: Boolean(bot.enable_image_gen),
     },
+    promptSkills: [],
     workspace: '/workspace',
     recentImages: () => readRecentImages(conversation.id),
     history: readRecentMessages(conversation.id),

@@ -16,7 +16,7 @@ interface ContextSubject extends PromptSubject {
 }
 
 export async function buildContext(subject: ContextSubject): Promise<ModelMessage[]> {
-  const { bot, conversation, modelId, selection, history, signal } = subject;
+  const { bot, conversation, modelId, selection, promptSkills, history, signal } = subject;
   const { kbCategoryIds } = selection;
   const question = history.at(-1)?.content ?? '';
   const summary = getSummary(conversation.id)?.summary;
@@ -25,6 +25,9 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
     kbCategoryIds.length &&
       (await retrieveKnowledge(kbCategoryIds, question, getSpokenMessages(conversation.id).slice(0, -1), signal)),
     kbCategoryIds.length && bot.kb_only && KNOWLEDGE_ONLY,
+    promptSkills.length &&
+      `你有以下 Skills 技能可用：${promptSkills.map(({ name }) => name).join(', ')}。当用户的请求与某个技能匹配时，` +
+        '必须先调用 use_skill 加载该技能的完整说明，然后严格按照说明执行，不要直接回答。',
     summary && `以下是之前对话的摘要，请在回答时参考：\n${summary}`,
   ]
     .filter((content) => typeof content === 'string' && content !== '')

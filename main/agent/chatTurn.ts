@@ -4,7 +4,7 @@ import type { ChatAttachment, ChatSendRequest, ChatStreamEvent, ModelMessage } f
 import type { AskingWindow } from '../../common/operations.js';
 import type { Bot } from '../../common/records/bot.js';
 import type { Conversation, Message, MessageInput } from '../../common/records/conversation.js';
-import { isAbortedError, throwIfAborted } from '../core/abort.js';
+import { isAbortedError, throwIfAborted, unlessAborted } from '../core/abort.js';
 import { getBot } from '../records/bots.js';
 import { getConversation } from '../records/conversations.js';
 import { addMessage } from '../records/messages.js';
@@ -25,7 +25,7 @@ import {
 } from './runningTurns.js';
 import type { ToolContext } from './toolContext.js';
 import { runToolRound } from './toolRound.js';
-import { buildToolsList } from './tools.js';
+import { buildToolsList, enabledPromptSkills } from './tools.js';
 import { getWorkspaceDir } from './workspace.js';
 
 const AGENT_HARD_DEADLINE_MS = 30 * 60_000;
@@ -154,11 +154,16 @@ function storeClosing(message: MessageInput): void {
 
 /** Calls the model, and the tools it asks for, until it answers. */
 async function answer(turn: ChatTurn): Promise<string> {
-  const { conversationId, signal, push } = turn;
+  const { conversationId, selection, signal, push } = turn;
   const history = readRecentMessages(conversationId);
-  await prepareMcpTools(turn.selection.mcpIds, signal);
-  const messages = await buildContext({ ...turn, history, recentImages: () => readRecentImages(conversationId) });
-  const tools = buildToolsList(turn.selection);
+  const preparing = Promise.all([
+    enabledPromptSkills(selection.promptSkillDirs),
+    prepareMcpTools(selection.mcpIds, signal),
+  ]);
+  const [promptSkills] = await unlessAborted(preparing, signal);
+  const recentImages = () => readRecentImages(conversationId);
+  const messages = await buildContext({ ...turn, history, promptSkills, recentImages });
+  const tools = buildToolsList(selection, promptSkills);
   for (let round = 1; round <= MAX_TOOL_ROUNDS; round++) {
     const { content, tool_calls } = await askModel(turn, messages, tools);
     if (!tool_calls) return content;

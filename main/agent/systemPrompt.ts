@@ -1,6 +1,7 @@
 // Tells the model who it is, what it can use and where it works.
 import type { Bot } from '../../common/records/bot.js';
 import type { Conversation } from '../../common/records/conversation.js';
+import type { PromptSkill } from '../../common/records/promptSkill.js';
 import { getPersona } from '../records/personas.js';
 import { enabledMcpServers, enabledSkills } from './addedTools.js';
 import { describeKnowledge } from './knowledgeContext.js';
@@ -12,6 +13,8 @@ export interface PromptSubject {
   conversation: Conversation;
   modelId: string;
   selection: ToolSelection;
+  /** What the turn may load with `use_skill`. */
+  promptSkills: PromptSkill[];
   workspace: string;
   /** Only looked at when the agent may make pictures. */
   recentImages: () => ImageAttachmentRef[];
@@ -35,7 +38,7 @@ const OPENING =
   '你是一个可以调用工具的智能助手。当任务需要读写文件、执行命令或使用其他工具时，请直接调用相应工具完成，' +
   '不要只描述步骤或给出建议。';
 
-function describeCapabilities({ bot, modelId, selection }: PromptSubject): string {
+function describeCapabilities({ bot, modelId, selection, promptSkills }: PromptSubject): string {
   const { kbCategoryIds, skillIds, mcpIds } = selection;
   const skills = enabledSkills(skillIds).map(({ name, function_def }) => function_def.name || name);
   const servers = enabledMcpServers(mcpIds).map(({ name }) => name);
@@ -45,6 +48,9 @@ function describeCapabilities({ bot, modelId, selection }: PromptSubject): strin
     `模型: ${modelId}`,
     kbCategoryIds.length && describeKnowledge(kbCategoryIds),
     skills.length && `小工具: ${skills.join(', ')}`,
+    selection.promptSkillDirs.length &&
+      promptSkills.length &&
+      `Skills技能: ${promptSkills.map(({ name }) => name).join(', ')} (通过 use_skill 工具调用)`,
     servers.length && `MCP服务: ${servers.join(', ')}`,
   ]
     .filter(Boolean)

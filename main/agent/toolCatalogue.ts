@@ -134,14 +134,15 @@ export function mcpToolToOpenAIFunction(tool: McpTool): FunctionDef {
 
 /** The tool through which a model loads the instructions of a prompt skill. */
 export function useSkillTool(skills: { name: string; description: string }[]): ToolDefinition {
+  const byName = skills.filter(({ name }, index) => skills.findIndex((skill) => skill.name === name) === index);
   const description =
     "IMPORTANT: When the user's request matches any available skill below, you MUST call this tool first to load the " +
     "skill's full instructions before responding. Do NOT attempt to answer directly without loading the skill." +
-    `\n\nAvailable skills:\n${skills.map((skill) => `- ${skill.name}: ${skill.description}`).join('\n')}`;
+    `\n\nAvailable skills:\n${byName.map((skill) => `- ${skill.name}: ${skill.description}`).join('\n')}`;
   const skillName = {
     type: 'string',
     description: 'Name of the skill to load. Must match one of the available skills.',
-    enum: skills.map(({ name }) => name),
+    enum: byName.map(({ name }) => name),
   };
   return { type: 'function', function: coreTool('use_skill', description, { skill_name: skillName }, ['skill_name']) };
 }

@@ -3,9 +3,10 @@ import { expect, test, vi } from 'vitest';
 import type { McpTool } from '../../common/records/mcpServer.js';
 import { useTemporaryUserData } from '../testing.js';
 import { createMcpServer, updateMcpServer } from './mcpServers.js';
+import { createPromptSkillFromContent } from './promptSkills.js';
 import { createSkill, updateSkill } from './skills.js';
 import type { ToolContext } from './toolContext.js';
-import { buildToolSummary, buildToolsList, executeToolCall, parseArguments } from './tools.js';
+import { buildToolSummary, buildToolsList, enabledPromptSkills, executeToolCall, parseArguments } from './tools.js';
 
 const workspace = useTemporaryUserData();
 vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -42,7 +43,7 @@ test('an agent has the function skills that are its own and enabled', async () =
   add('other', '');
   updateSkill(skillIds[2] ?? '', { enabled: false });
   const selection = { ...context.selection, promptSkillDirs: ['none'], skillIds };
-  expect(buildToolsList(selection).map((tool) => tool.function.name)).toEqual([
+  expect(buildToolsList(selection, []).map((tool) => tool.function.name)).toEqual([
     'file_ops',
     'run_command',
     ...['fails', 'double'], // newest first
@@ -50,6 +51,24 @@ test('an agent has the function skills that are its own and enabled', async () =
   expect(await run('double', { x: 21 }, selection)).toBe(42);
   expect(await run('fails', {}, selection)).toEqual({ error: 'no' });
   expect(await run('off', {}, selection)).toEqual({ error: 'Tool off not found' });
+});
+
+test('prompt skills are offered by name, and loading one gives its instructions', async () => {
+  const first = await createPromptSkillFromContent('Pdf tools', 'Works with PDF', 'Do this.');
+  const second = await createPromptSkillFromContent('Pdf tools', 'Works better', 'Do that.');
+  const selection = { ...context.selection, promptSkillDirs: [second.dirName] };
+  const offered = (dirs: string[]) =>
+    enabledPromptSkills(dirs).then((skills) => buildToolsList(selection, skills).at(-1)?.function);
+  expect(await offered([second.dirName])).toMatchObject({
+    name: 'use_skill',
+    description: expect.stringMatching(/\n- Pdf tools: Works better$/),
+    parameters: { properties: { skill_name: { enum: ['Pdf tools'] } } },
+  });
+  expect((await offered([first.dirName, second.dirName]))?.description).toMatch(/\n- Pdf tools: Works with PDF$/);
+  expect(await run('use_skill', { skill_name: 'Pdf tools' }, selection)).toMatch(
+    /^\[Skill loaded: Pdf tools\]\n\[Skill资源目录\]: .+\n\[工作区目录\]: .+\n\n.+\n\n---\n[\s\S]+Do that\.$/,
+  );
+  expect(await run('use_skill', {}, selection)).toEqual({ error: 'Skill "" not found or disabled' });
 });
 
 test('the tools of MCP servers are offered once by name, and never under a reserved one', async () => {
@@ -69,7 +88,7 @@ test('the tools of MCP servers are offered once by name, and never under a reser
       'gone',
     ],
   };
-  const offered = buildToolsList(selection).map((tool) => tool.function);
+  const offered = buildToolsList(selection, []).map((tool) => tool.function);
   expect(offered.map(({ name }) => name)).toEqual(['file_ops', 'run_command', 'search', 'now']);
   expect(offered[2]?.parameters).toEqual(schema('a'));
   expect(offered[3]?.parameters).toMatchObject({ type: 'object', properties: { _placeholder: { type: 'string' } } });

@@ -1,25 +1,45 @@
 // Which tools a turn offers, and what a call of each of them runs.
 import type { ToolCall } from '../../common/chat.js';
+import type { PromptSkill } from '../../common/records/promptSkill.js';
+import type { FunctionDef } from '../../common/records/skill.js';
 import { throwIfAborted } from '../core/abort.js';
 import { addedTools } from './addedTools.js';
 import type { ToolDefinition } from './callLLM.js';
 import { executeCoreToolCall } from './coreTools.js';
-import { CORE_TOOL_NAMES, coreToolDefs, KB_TOOL_NAMES, normalizeFunctionSchema } from './toolCatalogue.js';
+import { getPromptSkillByName, listPromptSkills } from './promptSkills.js';
+import {
+  CORE_TOOL_NAMES,
+  coreToolDefs,
+  KB_TOOL_NAMES,
+  normalizeFunctionSchema,
+  useSkillTool,
+} from './toolCatalogue.js';
 import type { ToolContext, ToolSelection } from './toolContext.js';
 
 type Args = Record<string, unknown>;
 
-export function buildToolsList(selection: ToolSelection): ToolDefinition[] {
+/** What a turn may load with `use_skill`. */
+export async function enabledPromptSkills(dirs: string[]): Promise<PromptSkill[]> {
+  const skills = await listPromptSkills();
+  return skills.filter(({ dirName, enabled }) => enabled && (!dirs.length || dirs.includes(dirName)));
+}
+
+export function buildToolsList(selection: ToolSelection, promptSkills: PromptSkill[]): ToolDefinition[] {
   const core = coreToolDefs.filter(({ name }) => {
     if (KB_TOOL_NAMES.includes(name)) return selection.kbCategoryIds.length > 0;
     return name !== 'image_gen' || selection.enableImageGen;
   });
   const { fromSkills, fromMcp } = addedTools(selection);
-  const added = [...fromSkills, ...fromMcp].map(({ definition }) => definition);
-  return [...core, ...added].map((definition) => ({
+  const toTool = (definition: FunctionDef): ToolDefinition => ({
     type: 'function',
     function: normalizeFunctionSchema(definition),
-  }));
+  });
+  return [
+    ...core.map(toTool),
+    ...fromSkills.map(({ definition }) => toTool(definition)),
+    ...(promptSkills.length ? [useSkillTool(promptSkills)] : []),
+    ...fromMcp.map(({ definition }) => toTool(definition)),
+  ];
 }
 
 /** Arguments that are no JSON record count as none. */
@@ -36,6 +56,7 @@ export function parseArguments(call: ToolCall): Args {
 export async function executeToolCall(call: ToolCall, args: Args, context: ToolContext): Promise<unknown> {
   const name = call.function?.name ?? '';
   try {
+    if (name === 'use_skill') return await loadPromptSkill(args.skill_name, context);
     if (CORE_TOOL_NAMES.includes(name)) return await executeCoreToolCall(name, args, context);
     const { fromSkills, fromMcp } = addedTools(context.selection);
     const tool = [...fromSkills, ...fromMcp].find(({ definition }) => definition.name === name);
@@ -44,6 +65,22 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
     throwIfAborted(context.signal);
     return { error: error instanceof Error ? error.message : String(error) };
   }
+}
+
+async function loadPromptSkill(name: unknown, { selection, workspace }: ToolContext): Promise<unknown> {
+  // Several skills may share a name: the one that this turn offers is meant.
+  const offered = (await enabledPromptSkills(selection.promptSkillDirs)).find((skill) => skill.name === name);
+  const skill = await getPromptSkillByName(offered?.dirName ?? String(name ?? ''));
+  if (!skill) return { error: `Skill "${name ?? ''}" not found or disabled` };
+  return [
+    `[Skill loaded: ${name}]`,
+    `[Skill资源目录]: ${skill.skillDir}`,
+    `[工作区目录]: ${workspace}`,
+    '',
+    "Follow the instructions below to complete the user's request:",
+    '',
+    skill.content,
+  ].join('\n');
 }
 
 const SUMMARY_LENGTH = 100;
