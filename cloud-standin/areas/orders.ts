@@ -214,6 +214,7 @@ function paymentPage(call: Call, no: string): TextReply {
 <html lang="zh-CN">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
+<link rel="icon" href="data:,">
 <title>模拟支付</title>
 <style>
   body { font: 16px/1.6 system-ui, sans-serif; display: grid; place-items: center; min-height: 90vh; text-align: center }

@@ -18,12 +18,16 @@ export async function drawPicture(hash: string, { width, height }: Size): Promis
     .toBuffer();
 }
 
+/** Decodes a picture whole, so that a damaged one is refused before any work with it. */
 async function openPicture(bytes: Uint8Array): Promise<Sharp> {
   const sharp = await loadSharp();
   try {
-    if (!isBmp(bytes)) return sharp(await sharp(bytes).rotate().toBuffer());
-    const { data, width, height } = decodeBmp(bytes);
-    return sharp(data, { raw: { width, height, channels: 4 } });
+    if (isBmp(bytes)) {
+      const { data, width, height } = decodeBmp(bytes);
+      return sharp(data, { raw: { width, height, channels: 4 } });
+    }
+    const { data, info } = await sharp(bytes).rotate().raw().toBuffer({ resolveWithObject: true });
+    return sharp(data, { raw: info });
   } catch {
     throw new Refusal(422, '无法识别的图片');
   }
