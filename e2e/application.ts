@@ -80,12 +80,7 @@ export function startApplication(options: ApplicationOptions = {}): Application 
     printed: (pattern) => waitFor(() => text.match(pattern), `${pattern} in:\n${text}`),
     async page() {
       if (!browser?.isConnected()) browser = await connectBrowser(userData);
-      const [context] = browser.contexts();
-      const page = await waitFor(() => context?.pages().find((found) => found.url().startsWith('http')), 'the window');
-      // Without a listener the driver would answer what the application holds, such as a close.
-      page.on('dialog', () => {});
-      await page.waitForLoadState();
-      return page;
+      return pageOf(browser);
     },
     async stop() {
       await browser?.close().catch(() => {}); // only lets go of it
@@ -99,6 +94,20 @@ export function startApplication(options: ApplicationOptions = {}): Application 
 
 function debuggingPortFile(userData: string): string {
   return join(`${userData}-desktop`, 'browser', 'DevToolsActivePort');
+}
+
+async function pageOf(browser: Browser): Promise<Page> {
+  const [context] = browser.contexts();
+  const page = await waitFor(() => context?.pages().find((found) => found.url().startsWith('http')), 'the window');
+  // Without a listener the driver would answer what the application holds, such as a close.
+  page.on('dialog', () => {});
+  await page.waitForLoadState();
+  return page;
+}
+
+/** The page of an application that was started in another way. */
+export async function connectPage(userData: string): Promise<Page> {
+  return pageOf(await connectBrowser(userData));
 }
 
 async function connectBrowser(userData: string): Promise<Browser> {
