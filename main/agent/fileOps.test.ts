@@ -61,6 +61,7 @@ test('nothing outside the workspace is written, and nothing happens without a ta
   expect(await run({ action: 'delete' })).toEqual({ error: '缺少 path 参数' });
   expect(await run({ action: 'toString', path: '.' })).toEqual({ error: '未知操作: toString' });
   expect(existsSync(workspace)).toBe(true);
+  expect(await run({ action: 'read', path: '/dev/zero' })).toEqual({ error: 'Not a regular file: /dev/zero' });
 });
 
 test('a model finds its way through folders', async () => {

@@ -67,8 +67,15 @@ async function listDir(folder: string, { signal }: Context): Promise<Entry[]> {
   return entries;
 }
 
+/** Devices and pipes may never end. */
+async function sizeOf(path: string): Promise<number> {
+  const found = await stat(path);
+  if (!found.isFile() && !found.isDirectory()) throw new Error(`Not a regular file: ${path}`);
+  return found.size;
+}
+
 async function readText(path: string) {
-  const { size } = await stat(path);
+  const size = await sizeOf(path);
   if (size <= MAX_READ_BYTES) return { content: await readFile(path, 'utf8') };
   const file = await open(path);
   try {
@@ -91,7 +98,7 @@ async function writeText(path: string, text: string) {
 
 /** The names a pattern matches: `*` for any run of characters, `?` for one. */
 function globExpression(pattern: string): RegExp {
-  return new RegExp(`^${pattern.replace(/\./g, '\\.').replace(/\*/g, '.*').replace(/\?/g, '.')}$`, 'i');
+  return new RegExp(`^${pattern.replace(/\./g, '\\.').replace(/\*+/g, '.*').replace(/\?/g, '.')}$`, 'i');
 }
 
 async function drawTree(folder: string, prefix: string, lines: string[], context: Context): Promise<void> {
@@ -183,6 +190,7 @@ const actions: Record<string, Action> = {
   },
   async read_json(args, { readable, signal }) {
     const path = readable(args.path);
+    await sizeOf(path);
     return { data: JSON.parse(await readFile(path, { encoding: 'utf8', signal })), path };
   },
   async write_json(args, { writable }) {

@@ -35,7 +35,8 @@ export function startMcpServer(id: string): boolean {
     env: programEnvironment(server.env),
     stdio: ['pipe', 'pipe', 'ignore'],
   });
-  program.once('error', (error) => console.error(`MCP server ${server.name} error:`, error));
+  // The error itself also names the arguments, which may hold keys.
+  program.once('error', ({ message }) => console.error(`MCP server ${server.name} error:`, message));
   if (program.pid === undefined) return false;
 
   let isIntroduced = false;
