@@ -1,6 +1,7 @@
 // Every event that the back end pushes to pages, with its payload.
 import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from './chat.js';
 import type { MigrationProgress } from './migration.js';
+import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './updates.js';
 
 export interface PushEvents {
   'chat:stream': ChatStreamEvent;
@@ -10,4 +11,9 @@ export interface PushEvents {
   'cloud:tokenUpdated': { token: string };
   'cloud:authExpired': { reason: string };
   'migration:progress': MigrationProgress;
+  'updater:available': UpdateAvailableEvent;
+  'updater:not-available': undefined;
+  'updater:progress': UpdateProgressEvent;
+  'updater:downloaded': UpdateDownloadedEvent;
+  'updater:error': string;
 }

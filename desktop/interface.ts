@@ -16,6 +16,8 @@ export interface Desktop {
   minimize(window: AskingWindow): Promise<void>;
   toggleMaximize(window: AskingWindow): Promise<void>;
   close(window: AskingWindow): Promise<void>;
-  /** Ends this process once the quit steps are done, and starts the application again. */
+  /** Ends this process once the quit steps are done. */
+  quit(): Promise<void>;
+  /** The same, and starts the application again. */
   restart(): Promise<void>;
 }

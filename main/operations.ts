@@ -8,8 +8,10 @@ import {
   promptSkillOperations,
   skillOperations,
 } from './agent/operations.js';
+import { isPackaged } from './core/environment.js';
 import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations.js';
 import { getDeviceId } from './core/secrets.js';
+import { updaterOperations } from './core/updates.js';
 import {
   appOperations,
   clipboardOperations,
@@ -51,5 +53,6 @@ export const operations = {
   shell: shellOperations,
   app: appOperations,
   window: windowOperations,
+  updater: isPackaged() ? updaterOperations : ({} as typeof updaterOperations), // a development run has nothing to update
 };
 export type Operations = typeof operations;

@@ -20,6 +20,7 @@ import { isPackaged, readEnvironment } from './core/environment.js';
 import { passGate } from './core/gate.js';
 import { createAppIcon } from './core/icon.js';
 import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig.js';
+import { installAtQuit, scheduleFirstUpdateCheck } from './core/updates.js';
 import { getDesktopDir, getUserDataDir } from './core/userData.js';
 import { registerWindow } from './core/windows.js';
 
@@ -65,6 +66,7 @@ async function quit(relaunch?: Resumed) {
   server?.close();
   lock.release();
   if (relaunch) startAgain(relaunch);
+  else installAtQuit();
   process.exit(0);
 }
 
@@ -82,6 +84,7 @@ provideDesktop({
   minimize: async (asking) => windowOf(asking).minimize(),
   toggleMaximize: async (asking) => windowOf(asking).toggleMaximize(),
   close: async (asking) => windowOf(asking).close(),
+  quit: () => quit(),
   restart: () => quit({ tabSecret: server.access.tabSecret }),
 });
 
@@ -211,6 +214,7 @@ async function start() {
   lock.serve(answerOtherStart);
   if (window) await window.show();
   else console.log(announceTab());
+  if (isPackaged()) scheduleFirstUpdateCheck();
 }
 
 start().catch(async (error) => {

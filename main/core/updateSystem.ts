@@ -1,0 +1,25 @@
+// What differs between systems when an update is found and installed.
+import { spawn } from 'node:child_process';
+
+interface UpdateSystem {
+  /** The feed's description of the release for this system */
+  description: string;
+  /** Starts a downloaded installer, which outlives this process. None where the user puts the file in place. */
+  startInstaller?(path: string, isAsked: boolean): void;
+}
+
+const windows: UpdateSystem = {
+  description: 'latest.yml',
+  startInstaller(path, isAsked) {
+    // Without a window when the user only quits; otherwise the application starts again once it is installed.
+    spawn(path, isAsked ? ['--restart'] : ['/S'], { detached: true, stdio: 'ignore' })
+      .on('error', (error) => console.error('The installer did not start:', error.message))
+      .unref();
+  },
+};
+
+const macos: UpdateSystem = { description: 'latest-mac.yml' };
+
+export function updateSystem(): UpdateSystem {
+  return process.platform === 'darwin' ? macos : windows;
+}
