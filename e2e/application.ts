@@ -13,6 +13,8 @@ export interface ApplicationOptions {
   userData?: string;
   env?: Record<string, string>;
   args?: string[];
+  /** Another build's entry point */
+  program?: string;
   /** The answers of native dialogs, in order. */
   dialogs?: unknown[];
 }
@@ -51,18 +53,22 @@ export function startApplication(options: ApplicationOptions = {}): Application 
   rmSync(debuggingPortFile(userData), { force: true }); // an earlier start's port is no longer open
   const answers = join(userData, '..', 'dialogs.json');
   if (options.dialogs) writeFileSync(answers, JSON.stringify(options.dialogs));
-  const child = spawn(process.execPath, [join(root, 'build/main/start.js'), ...(options.args ?? [])], {
-    env: {
-      ...process.env,
-      TRELLISK_USER_DATA: userData,
-      TRELLISK_HEADLESS: '1',
-      TRELLISK_DEVTOOLS: '1',
-      TRELLISK_CLOUD: 'http://127.0.0.1:9', // nobody listens there; tests that need a cloud bring one
-      ...(options.dialogs && { TRELLISK_DIALOGS: answers }),
-      ...options.env,
+  const child = spawn(
+    process.execPath,
+    [options.program ?? join(root, 'build/main/start.js'), ...(options.args ?? [])],
+    {
+      env: {
+        ...process.env,
+        TRELLISK_USER_DATA: userData,
+        TRELLISK_HEADLESS: '1',
+        TRELLISK_DEVTOOLS: '1',
+        TRELLISK_CLOUD: 'http://127.0.0.1:9', // nobody listens there; tests that need a cloud bring one
+        ...(options.dialogs && { TRELLISK_DIALOGS: answers }),
+        ...options.env,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
     },
-    stdio: ['ignore', 'pipe', 'pipe'],
-  });
+  );
   let text = '';
   const add = (data: Buffer) => {
     text += data;
