@@ -32,7 +32,8 @@ function getImageDimensions(pagePath: string, reference: string): ImageSize | un
 /** The box that a picture fills when it keeps its ratio and lies centred in the old one. */
 function calcFitted(image: ImageSize, box: Box, fit: Fit): Box {
   const ratio = image.width / image.height;
-  const fillsWidth = ratio > box.width / box.height === (fit === 'meet');
+  const isWider = ratio > box.width / box.height;
+  const fillsWidth = fit === 'meet' ? isWider : !isWider;
   const width = fillsWidth ? box.width : box.height * ratio;
   const height = fillsWidth ? box.width / ratio : box.height;
   return { x: box.x + (box.width - width) / 2, y: box.y + (box.height - height) / 2, width, height };

@@ -26,6 +26,8 @@ interface Step {
   none: string;
   /** Whether the count is that of changed pages rather than that of changes. */
   countsPages?: boolean;
+  /** Whether a page takes this step behind all others, which then don't have to carry the megabytes that it adds. */
+  isLast?: boolean;
   findEdits(page: string, pagePath: string): Edit[];
 }
 
@@ -58,6 +60,7 @@ const ALL_STEPS: Step[] = [
     heading: 'Embedding images...',
     some: 'image(s) embedded',
     none: 'No images',
+    isLast: true,
     findEdits: embedImagesInSvg,
   },
   {
@@ -110,9 +113,7 @@ function copyDir(source: string, target: string): void {
 function finalizePage(pagePath: string, steps: Step[], counts: Map<Step, number>): void {
   const original = readFileSync(pagePath, 'utf8');
   let page = original;
-  // pictures come last: they add megabytes that no other step has to carry along
-  const isLast = (step: Step) => Number(step.findEdits === embedImagesInSvg);
-  for (const step of [...steps].sort((a, b) => isLast(a) - isLast(b))) {
+  for (const step of [...steps.filter(({ isLast }) => !isLast), ...steps.filter(({ isLast }) => isLast)]) {
     const edits = step.findEdits(page, pagePath);
     if (!edits.length) continue;
     page = applyEdits(page, edits);

@@ -7,7 +7,7 @@ import { findTags, quotedValues } from './markup.js';
 
 /** The address of an image tag: the last one in it, since pages that load pictures late begin with a stand-in. */
 export function imageAddress(tag: string): string | undefined {
-  const addresses = quotedValues(tag, 'src');
+  const addresses = quotedValues(tag, 'src|data-original');
   return addresses.filter((address) => !address.startsWith('data:')).pop() ?? addresses.pop();
 }
 

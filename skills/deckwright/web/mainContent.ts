@@ -1,4 +1,4 @@
-import { elementsOf, firstElement, removeComments, replaceElements, stripTags } from './markup.js';
+import { elementsOf, firstElement, removeElements, stripTags } from './markup.js';
 
 interface Container {
   name?: string;
@@ -42,8 +42,7 @@ function scoreOf(markup: string): number {
 
 /** The part of a page that holds its article, without menus, scripts and other surroundings. */
 export function extractMainContent(page: string): string {
-  const surroundings = ['script', 'style', 'nav', 'header', 'footer', 'aside'];
-  const cleaned = removeComments(surroundings.reduce((rest, name) => replaceElements(rest, name, () => ''), page));
+  const cleaned = removeElements(page, ['script', 'style', 'nav', 'header', 'footer', 'aside']);
 
   let best = { content: '', score: 0 };
   const scores = new Map<string, number>(); // most containers are found by several patterns

@@ -118,7 +118,7 @@ export function removeTags(markup: string): string {
   return replaceTags(markup, ANY_TAG, '');
 }
 
-export function removeComments(markup: string): string {
+function removeComments(markup: string): string {
   let kept = '';
   let position = 0;
   for (;;) {
@@ -128,6 +128,11 @@ export function removeComments(markup: string): string {
     kept += markup.slice(position, start);
     position = end + 3;
   }
+}
+
+/** The markup without the elements of the given names, and without comments. */
+export function removeElements(markup: string, names: string[]): string {
+  return removeComments(names.reduce((rest, name) => replaceElements(rest, name, () => ''), markup));
 }
 
 /** The text of some markup on one line: a blank for each tag and for each run of white space. */

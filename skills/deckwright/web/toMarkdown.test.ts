@@ -25,8 +25,8 @@ test.each([
   },
   {
     why: 'pictures with and without texts, and those that are loaded late',
-    html: `<img src="a.png" alt="it's a"><img alt='' src='b.png'/><img src="wait.gif" alt="c" data-src="c.png"><img data-src="d.png" src="data:,"><img alt="e">`,
-    text: `![it's a](a.png)![](b.png)![c](c.png)![](d.png)`,
+    html: `<img src="a.png" alt="it's a"><img alt='' src='b.png'/><img src="wait.gif" alt="c" data-src="c.png"><img data-src="d.png" src="data:,"><img src="wait.gif" data-original="e.png"><img alt="f">`,
+    text: `![it's a](a.png)![](b.png)![c](c.png)![](d.png)![](e.png)`,
   },
   {
     why: 'lists',

@@ -4,7 +4,7 @@ import {
   type Element,
   elementsOf,
   quotedValues,
-  removeComments,
+  removeElements,
   removeTags,
   replaceElements,
   replaceTags,
@@ -47,10 +47,7 @@ function trimBlanks(line: string): string {
 
 /** The passes over a page's main content; their order decides the result. */
 const PASSES: Pass[] = [
-  (text) => {
-    const surroundings = ['script', 'style', 'nav', 'header', 'footer'];
-    return removeComments(surroundings.reduce((rest, name) => replaceElements(rest, name, () => ''), text));
-  },
+  (text) => removeElements(text, ['script', 'style', 'nav', 'header', 'footer']),
   closeOmitted,
   (text) =>
     // a line break before the heading's text would part it from its mark
