@@ -77,6 +77,33 @@ test('an agent has the tools of an MCP server from its first message on', async 
   expect(messages[3]?.content).toBe('听得到。');
 });
 
+test('a question for consent that its page has left counts as refused, and the agent goes on', async () => {
+  const where = await startConversation(page);
+  await page.evaluate(({ botId }) => api.bot.invoke('update', botId, { tool_approval: 'all' }), where);
+  await cloud.control('POST /replies', [
+    { tool_calls: [{ name: 'run_command', arguments: { command: 'echo hi' } }] },
+    { content: '那就算了。' },
+  ]);
+  await page.evaluate(
+    (request) => {
+      const asked = new Promise((resolve) => api.chat.onToolApproval(resolve));
+      api.chat.invoke('sendMessage', request).catch(() => {});
+      return asked;
+    },
+    { ...where, content: '运行' },
+  );
+  await page.reload();
+  await signIn(page);
+  const messages = await waitFor(async () => {
+    const found = await messagesOf(page, where);
+    return found.length === 4 ? found : undefined;
+  }, 'the answer');
+  expect(messages.map(({ content }) => content).slice(2)).toEqual([
+    expect.stringContaining('用户拒绝了'),
+    '那就算了。',
+  ]);
+});
+
 test('an expired login renews itself unnoticed; a refused renewal ends it', async () => {
   const where = await startConversation(page);
   await page.evaluate(() => {

@@ -5,10 +5,16 @@ import type { ChatStreamEvent, ToolApprovalRequest } from '../../common/chat.js'
 import type { Bot, BotInput } from '../../common/records/bot.js';
 import type { Conversation } from '../../common/records/conversation.js';
 import { createBot } from '../records/bots.js';
-import { createConversation, deleteConversation, getConversation, workspacePath } from '../records/conversations.js';
-import { getMessages } from '../records/messages.js';
+import {
+  createConversation,
+  deleteConversation,
+  getConversation,
+  updateConversationTitle,
+  workspacePath,
+} from '../records/conversations.js';
+import { addMessage, getMessages } from '../records/messages.js';
 import { provideTurnCancel } from '../records/turns.js';
-import { startTestModel, streamAnswer, type TestModel } from '../testing/modelService.js';
+import { startTestModel, type TestModel } from '../testing/modelService.js';
 import { isAlive } from '../testing/processes.js';
 import { createTestWindow, type TestWindow } from '../testing/window.js';
 import { useTemporaryUserData } from '../testing.js';
@@ -17,6 +23,7 @@ import { sendMessage } from './chatTurn.js';
 import { setCloudToken } from './cloudLogin.js';
 import { provideImageGeneration } from './imageService.js';
 import { cancelChat, cancelTurnsAndWait, isChatActive } from './runningTurns.js';
+import { getSummary } from './summaries.js';
 
 const folder = useTemporaryUserData();
 let model: TestModel;
@@ -270,13 +277,52 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   expect(stored().at(-1)).toBe(`assistant: ![一只 猫  (坐着)](local-file://img?p=${address})`);
 });
 
-test('a conversation names itself', async () => {
+test('a conversation names itself, but keeps a title of the user', async () => {
   model.answerWhole = () => '「一二三四五六七八九十一二三四五六七」';
-  model.replies = [(response) => streamAnswer(response, { content: '你好' })];
+  const title = '一二三四五六七八九十一二三四五';
+  model.replies = [{ content: '你好' }, { content: '你好' }];
   await send('你好');
-  await vi.waitFor(() => expect(getConversation(conversation.id)?.title).toBe('一二三四五六七八九十一二三四五'));
-  expect(window.pushed.at(-1)).toEqual({
-    event: 'chat:titleUpdated',
-    payload: { conversationId: conversation.id, title: '一二三四五六七八九十一二三四五' },
+  await vi.waitFor(() => expect(getConversation(conversation.id)?.title).toBe(title));
+  const payload = { conversationId: conversation.id, title };
+  expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
+
+  conversation = createConversation(bot.id);
+  updateConversationTitle(conversation.id, '我的标题');
+  const asked = new Promise((resolve) => {
+    model.answerWhole = () => {
+      setTimeout(resolve, 50);
+      return '自动标题';
+    };
+  });
+  await send('你好');
+  await asked;
+  expect(getConversation(conversation.id)?.title).toBe('我的标题');
+});
+
+test('what has become too long for the model is summed up, from the thirteenth message on', async () => {
+  const summaryRequests: string[] = [];
+  model.answerWhole = ({ messages }) => {
+    const text = String(messages[1]?.content);
+    if (!text.includes('需要摘要的对话：')) return '';
+    summaryRequests.push(text);
+    return `摘要${summaryRequests.length}`;
+  };
+  for (let index = 0; index < 6; index++) {
+    model.replies = [{ content: `答${index}` }];
+    await send(`问${index}`);
+  }
+  addMessage({ conversation_id: conversation.id, role: 'assistant', content: '图片' });
+  for (const round of [1, 2]) {
+    model.replies = [{ content: '好' }];
+    await send('继续');
+    await vi.waitFor(() => expect(getSummary(conversation.id)?.summary).toBe(`摘要${round}`));
+  }
+  expect(summaryRequests).toEqual([
+    '需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1',
+    '之前的摘要：摘要1\n\n需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1\nAI: 答1\n用户: 问2',
+  ]);
+  expect(model.requests.at(-1)?.messages).toContainEqual({
+    role: 'system',
+    content: '以下是之前对话的摘要，请在回答时参考：\n摘要1',
   });
 });

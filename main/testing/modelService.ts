@@ -31,7 +31,7 @@ export interface TestModel {
 
 const event = (value: unknown) => `data: ${JSON.stringify(value)}\n\n`;
 
-export function streamAnswer(response: ServerResponse, { content, calls = [] }: ScriptedAnswer): void {
+function streamAnswer(response: ServerResponse, { content, calls = [] }: ScriptedAnswer): void {
   if (content) response.write(event({ choices: [{ delta: { content } }] }));
   const tool_calls = calls.map(([name, args], index) => ({
     index,
