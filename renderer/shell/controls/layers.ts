@@ -28,6 +28,12 @@ interface Layer {
 
 const layers: Layer[] = [];
 
+// A menu is gone when the dialog that it opened closes, so its button takes the focus back.
+let lastFocused: Element | null = null;
+function rememberFocus({ target }: FocusEvent) {
+  if (target instanceof Element && !target.closest('[role="menu"]')) lastFocused = target;
+}
+
 function updateInert() {
   const highestModal = layers.findLastIndex((layer) => layer.options.modal);
   const page = document.getElementById('app');
@@ -66,13 +72,13 @@ function open(element: HTMLElement, options: LayerOptions) {
   element.dataset.dismissableLayer = ''; // a popover stays open while the user works in a layer opened from inside it
   const isInPopup = Boolean(document.activeElement?.closest('.ui-popup'));
   element.style.zIndex = String(nextLevel(isInPopup ? POPUPS : options.onTop ? ON_TOP : 0));
-  layers.push({ element, options, returnFocusTo: document.activeElement });
+  layers.push({ element, options, returnFocusTo: lastFocused });
   if (layers.length === 1) document.addEventListener('keydown', closeOnEscape);
   updateInert();
   if (options.takeFocus === false) return;
-  const target =
-    element.querySelector<HTMLElement>('[data-autofocus]') ?? element.querySelector<HTMLElement>('[tabindex="-1"]');
-  target?.focus({ preventScroll: true });
+  const control = element.querySelector<HTMLElement>('[data-autofocus]');
+  const panel = element.querySelector<HTMLElement>('[tabindex="-1"]');
+  (control ?? panel ?? element).focus({ preventScroll: true });
 }
 
 function close(element: HTMLElement) {
@@ -108,6 +114,7 @@ export function useLayer(element: Readonly<Ref<HTMLElement | null>>, options: La
     current = next;
     if (next) open(next, options);
   }
+  document.addEventListener('focusin', rememberFocus);
   watch(element, follow, { flush: 'post' });
   onBeforeUnmount(() => follow(null));
 }
@@ -123,9 +130,4 @@ export function usePopupLevel(isOpen: Ref<boolean>) {
     { immediate: true, flush: 'sync' },
   );
   return zIndex;
-}
-
-/** Whether a modal layer covers the page: its own shortcuts rest meanwhile. */
-export function isPageCovered() {
-  return layers.some((layer) => layer.options.modal);
 }

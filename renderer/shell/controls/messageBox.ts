@@ -9,6 +9,7 @@ export interface MessageBoxOptions {
 }
 
 export interface MessageBox extends MessageBoxOptions {
+  id: number;
   text: string;
   asks: boolean;
   answer: (confirmed: boolean) => void;
@@ -16,11 +17,13 @@ export interface MessageBox extends MessageBoxOptions {
 
 /** What `UiHost` shows, one after the other */
 export const messageBoxes = shallowReactive<MessageBox[]>([]);
+let lastId = 0;
 
 function openBox(text: string, asks: boolean, options: MessageBoxOptions) {
   return new Promise<boolean>((resolve) => {
     const box: MessageBox = {
       ...options,
+      id: ++lastId,
       text,
       asks,
       answer(confirmed) {
