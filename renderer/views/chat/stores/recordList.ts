@@ -1,0 +1,55 @@
+import { ref, shallowRef } from 'vue';
+import { withUpdated } from '../../../shell/stores/records';
+
+/** A list as the back end last gave it. */
+export function useLoadedList<Row>(list: () => Promise<Row[]>) {
+  const records = shallowRef<Row[]>([]);
+  const loading = ref(false);
+  let latest = 0;
+
+  async function load() {
+    const request = ++latest;
+    loading.value = true;
+    try {
+      const listed = await list();
+      if (request === latest) records.value = listed;
+    } finally {
+      if (request === latest) loading.value = false;
+    }
+  }
+
+  return { records, loading, load };
+}
+
+interface RecordOperations<Row, Input, Update> {
+  list(): Promise<Row[]>;
+  create(data: Input): Promise<Row>;
+  update(id: string, data: Update): Promise<Row | null>;
+  delete(id: string): Promise<unknown>;
+}
+
+/** The records of one kind, newest first, kept in step with every change made here. */
+export function useRecordList<Row extends { id: string }, Input, Update>(
+  operations: RecordOperations<Row, Input, Update>,
+) {
+  const { records, loading, load } = useLoadedList(operations.list);
+
+  async function create(data: Input) {
+    const record = await operations.create(data);
+    records.value = [record, ...records.value];
+    return record;
+  }
+
+  async function update(id: string, data: Update) {
+    const record = await operations.update(id, data);
+    records.value = withUpdated(records.value, id, record);
+    return record;
+  }
+
+  async function remove(id: string) {
+    await operations.delete(id);
+    records.value = records.value.filter((record) => record.id !== id);
+  }
+
+  return { records, loading, load, create, update, remove };
+}
