@@ -1,4 +1,4 @@
-// Serves the widgets page: npx vite e2e/widgets
+// Serves the widgets page: npx vite -c e2e/widgets/vite.config.ts
 import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
 import vue from '@vitejs/plugin-vue';
