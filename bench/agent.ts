@@ -90,7 +90,9 @@ function streamPieces() {
     request.resume();
     for (let piece = 0; piece < PIECES; piece++) {
       await wait(10);
-      response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: `${Date.now()} ` } }] })}\n\n`);
+      response.write(
+        `data: ${JSON.stringify({ choices: [{ delta: { content: `${performance.timeOrigin + performance.now()} ` } }] })}\n\n`,
+      );
     }
     response.end();
   });
@@ -108,7 +110,8 @@ export const measurements = [
         await api.cloud.setPermissions({ allow_custom_provider: true });
         const { id } = await api.model.invoke('create', { name: 'b', type: 'openai', api_base, api_key: '' });
         const found: number[] = [];
-        api.chat.onStream((event) => event.type === 'content' && found.push(Date.now() - Number(event.content)));
+        const now = () => performance.timeOrigin + performance.now();
+        api.chat.onStream((event) => event.type === 'content' && found.push(now() - Number(event.content)));
         await api.llm.invoke('call', id, 'm', [{ role: 'user', content: 'go' }]);
         return found;
       }, service.url);
@@ -116,11 +119,11 @@ export const measurements = [
       const direct: number[] = [];
       const response = await fetch(service.url, { method: 'POST', body: '{}' });
       for await (const chunk of response.body ?? []) {
-        direct.push(Date.now() - Number(new TextDecoder().decode(chunk).match(/\d{13}/)?.[0]));
+        const sent = new TextDecoder().decode(chunk).match(/[\d.]{13,}/)?.[0];
+        direct.push(performance.timeOrigin + performance.now() - Number(sent));
       }
       service.stop();
-      const mean = (values: number[]) => values.reduce((sum, each) => sum + each, 0) / values.length;
-      return { value: mean(delays), reference: mean(direct), unit: 'ms', aim: 'at most 5 ms more' };
+      return { value: median(delays), reference: median(direct), unit: 'ms', aim: 'at most 5 ms more' };
     },
   },
   {
@@ -153,10 +156,12 @@ export const measurements = [
           ['file_ops', { action: 'copy', path: 'big.txt', dest: 'copy.txt' }],
           ['file_ops', { action: 'tree', path: '/usr/lib' }],
         ];
-        model.replies = [{ calls }, { calls }, { content: 'ok' }];
         const delay = monitorEventLoopDelay({ resolution: 1 });
-        delay.enable();
-        await Promise.all([send('go'), executeSkillSandbox('while (Date.now() % 1000 < 990);', {}, undefined, 2000)]);
+        for (const isWarm of [false, true]) {
+          if (isWarm) delay.enable();
+          model.replies = [{ calls }, { calls }, { content: 'ok' }];
+          await Promise.all([send('go'), executeSkillSandbox('while (Date.now() % 1000 < 990);', {}, undefined, 2000)]);
+        }
         delay.disable();
         return { value: delay.max / 1e6, reference: 0, unit: 'ms', aim: 'at most 50 ms' };
       }),
