@@ -1,6 +1,6 @@
 // Starts the application for a test, on folders of its own, and drives its real window.
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -44,8 +44,12 @@ export async function waitFor<T>(find: () => T | Promise<T>, what: string, withi
   }
 }
 
-export function newUserData(): string {
-  return join(mkdtempSync(join(tmpdir(), 'trellisk-e2e-')), 'data');
+/** The folder of an installation whose data directory is chosen, or of one that was never started. */
+export function newUserData({ isFirstLaunch = false } = {}): string {
+  const folder = join(mkdtempSync(join(tmpdir(), 'trellisk-e2e-')), 'data');
+  mkdirSync(folder);
+  if (!isFirstLaunch) writeFileSync(join(folder, 'data-path.json'), '{}');
+  return folder;
 }
 
 export function startApplication(options: ApplicationOptions = {}): Application {
