@@ -3,7 +3,7 @@ import { cpSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startCloud } from '../cloud-standin/index.js';
-import { root, startApplication, waitFor } from './application.js';
+import { root, startApplication } from './application.js';
 
 /** The packaged application without the copies of what it shares with the project. */
 function buildTrial(): string {
@@ -22,19 +22,10 @@ test('a packaged application finds a newer release by itself, downloads it when 
   const application = startApplication({ program, env: { TRELLISK_CLOUD: cloud.url } });
   try {
     const page = await application.page();
-    await page.evaluate(() => {
-      const events: unknown[] = [];
-      Object.assign(globalThis, { events });
-      api.updater.onAvailable((event) => events.push(event.version));
-      api.updater.onDownloaded((event) => events.push(event));
-      api.updater.onError((message) => events.push(message));
-    });
-    const events = () => page.evaluate(() => (globalThis as unknown as { events: unknown[] }).events);
-    await waitFor(async () => (await events()).length === 1, 'the first check');
-    await page.evaluate(() => api.updater.download());
-    await waitFor(async () => (await events()).length === 2, 'the download');
-    expect(await events()).toEqual(['99.0.0', { manualInstall: false }]);
-    expect(await page.evaluate(() => api.updater.install())).toEqual({ mode: 'auto' });
+    await page.getByText('发现新版本 v99.0.0').waitFor();
+    await page.getByRole('button', { name: '立即更新' }).click();
+    await page.getByText('更新已下载完成，重启后生效').waitFor();
+    await page.getByRole('button', { name: '立即重启' }).click();
     expect(await application.ended).toBe(0);
   } finally {
     await application.stop();

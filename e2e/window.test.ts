@@ -91,7 +91,9 @@ test('a chosen file tells its path', async () => {
   const file = join(userData, '茶 壶.png');
   // The driver would send the file's bytes, as if it came from another machine.
   const devTools = await page.context().newCDPSession(page);
-  const { result } = await devTools.send('Runtime.evaluate', { expression: 'document.querySelector("input[type=file]")' });
+  const { result } = await devTools.send('Runtime.evaluate', {
+    expression: 'document.querySelector("input[type=file]")',
+  });
   await devTools.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId });
   const paths = await page.evaluate(async () => {
     const [chosen] = document.querySelector<HTMLInputElement>('input[type=file]')?.files ?? [];
