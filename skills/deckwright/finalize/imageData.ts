@@ -1,15 +1,15 @@
 import { decode } from 'html-entities';
+import { hasSignature } from '../shared/imageHeader.js';
 import { attributesOf, tagsOf } from '../shared/svg.js';
 import type { Edit } from './edits.js';
 import { readPicture } from './picture.js';
 
 /** The media type by the file's first bytes, else by the extension under which the page names it. */
 function getMimeType(name: string, bytes: Buffer): string {
-  const begins = (signature: string, at = 0) => bytes.toString('latin1', at, at + signature.length) === signature;
-  if (begins('\x89P')) return 'image/png';
-  if (begins('\xff\xd8')) return 'image/jpeg';
-  if (begins('GIF')) return 'image/gif';
-  if (begins('RIFF') && begins('WEBP', 8)) return 'image/webp';
+  if (hasSignature(bytes, '\x89P')) return 'image/png';
+  if (hasSignature(bytes, '\xff\xd8')) return 'image/jpeg';
+  if (hasSignature(bytes, 'GIF')) return 'image/gif';
+  if (hasSignature(bytes, 'RIFF') && hasSignature(bytes, 'WEBP', 8)) return 'image/webp';
   const extension = name.slice(name.lastIndexOf('.') + 1);
   return `image/${extension === 'jpg' ? 'jpeg' : extension}`;
 }

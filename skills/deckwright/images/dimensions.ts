@@ -1,4 +1,4 @@
-import { type ImageSize, readImageSize } from '../shared/imageHeader.js';
+import { hasSignature, type ImageSize, readImageSize } from '../shared/imageHeader.js';
 
 function readWebpSize(bytes: Buffer): ImageSize | undefined {
   const kind = bytes.toString('latin1', 12, 16);
@@ -9,11 +9,10 @@ function readWebpSize(bytes: Buffer): ImageSize | undefined {
 }
 
 function readOtherSize(bytes: Buffer): ImageSize | undefined {
-  const begins = (signature: string, at = 0) => bytes.toString('latin1', at, at + signature.length) === signature;
-  if (begins('GIF')) return { width: bytes.readUInt16LE(6), height: bytes.readUInt16LE(8) };
+  if (hasSignature(bytes, 'GIF')) return { width: bytes.readUInt16LE(6), height: bytes.readUInt16LE(8) };
   // a negative height says that the rows go from top to bottom
-  if (begins('BM')) return { width: bytes.readInt32LE(18), height: Math.abs(bytes.readInt32LE(22)) };
-  return begins('RIFF') && begins('WEBP', 8) ? readWebpSize(bytes) : undefined;
+  if (hasSignature(bytes, 'BM')) return { width: bytes.readInt32LE(18), height: Math.abs(bytes.readInt32LE(22)) };
+  return hasSignature(bytes, 'RIFF') && hasSignature(bytes, 'WEBP', 8) ? readWebpSize(bytes) : undefined;
 }
 
 /** The pixel size in the header of a PNG, JPEG, GIF, BMP or plain WebP file, whatever its name says. */

@@ -1,8 +1,8 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, parse } from 'node:path';
+import { copyTree, ensureUnique } from '../shared/files.js';
 import { messageOf } from '../shared/tool.js';
 import { convertFile, convertWebPage } from './convert.js';
-import { archive, ensureUnique } from './uniqueFiles.js';
 import { deriveUrlBasename, isUrl } from './webAddress.js';
 
 export interface ImportSummary {
@@ -91,6 +91,14 @@ function importWebPage(address: string, { folder, summary }: ImportRun): void {
   } catch (error) {
     summary.skipped.push(`${address}: ${messageOf(error)}`);
   }
+}
+
+/** Brings a file or folder to a free path like the given one, and returns that path. */
+function archive(source: string, target: string, move: boolean): string {
+  const path = ensureUnique(target);
+  if (move) renameSync(source, path);
+  else copyTree(source, path);
+  return path;
 }
 
 function importMarkdown(source: string, { folder, move, summary }: ImportRun): void {

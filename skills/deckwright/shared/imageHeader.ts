@@ -3,13 +3,17 @@ export interface ImageSize {
   height: number;
 }
 
+/** Whether a file holds the given characters, one for each byte, at a place. */
+export function hasSignature(bytes: Buffer, signature: string, at = 0): boolean {
+  return bytes.toString('latin1', at, at + signature.length) === signature;
+}
+
 /** Reads the pixel size from the header of a PNG or JPEG file; nothing for other formats and for cut-off headers. */
 export function readImageSize(bytes: Buffer): ImageSize | undefined {
-  if (bytes[0] === 0x89 && bytes.toString('latin1', 1, 4) === 'PNG') {
+  if (hasSignature(bytes, '\x89PNG')) {
     return bytes.length < 24 ? undefined : { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
   }
-  if (bytes[0] === 0xff && bytes[1] === 0xd8) return readJpegSize(bytes);
-  return undefined;
+  return hasSignature(bytes, '\xff\xd8') ? readJpegSize(bytes) : undefined;
 }
 
 /** Walks the marker segments up to the frame header of a baseline or progressive picture. */

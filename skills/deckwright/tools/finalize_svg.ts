@@ -1,13 +1,4 @@
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { applyEdits, type Edit } from '../finalize/edits.js';
 import { embedIconsInFile } from '../finalize/icons.js';
@@ -15,6 +6,7 @@ import { fixImageAspectInSvg } from '../finalize/imageAspect.js';
 import { embedImagesInSvg } from '../finalize/imageData.js';
 import { processRoundedRects } from '../finalize/roundedRects.js';
 import { flattenTspanInSvg } from '../finalize/text.js';
+import { copyTree } from '../shared/files.js';
 import { listPages } from '../shared/pages.js';
 import { readArguments, runMain, startCommand } from '../shared/tool.js';
 
@@ -98,17 +90,6 @@ function readCommandLine(args: string[]) {
   return { project: operand, isQuiet: flags.has('quiet'), steps: new Set(only ?? ALL_STEPS.map(({ name }) => name)) };
 }
 
-/** Replaces the target by a copy of the source with everything in it. */
-function copyDir(source: string, target: string): void {
-  rmSync(target, { recursive: true, force: true });
-  mkdirSync(target);
-  for (const name of readdirSync(source)) {
-    const [from, to] = [join(source, name), join(target, name)];
-    if (statSync(from).isDirectory()) copyDir(from, to);
-    else copyFileSync(from, to);
-  }
-}
-
 /** Runs the steps over one page, which is written once, and adds up what each of them changed. */
 function finalizePage(pagePath: string, steps: Step[], counts: Map<Step, number>): void {
   const original = readFileSync(pagePath, 'utf8');
@@ -137,7 +118,8 @@ function finalizeProject(project: string, enabled: ReadonlySet<string>, isQuiet:
   }
   progress(`\n[DIR] Project: ${basename(resolve(project))}\n[FILE] ${pages.length} SVG file(s)\n`);
 
-  copyDir(source, target);
+  rmSync(target, { recursive: true, force: true });
+  copyTree(source, target);
   const steps = ALL_STEPS.filter(({ name }) => enabled.has(name));
   const counts = new Map<Step, number>();
   for (const page of pages) finalizePage(join(target, page), steps, counts);

@@ -4,9 +4,9 @@ import { findNotes, mdToPlainText } from '../notes/speakerNotes.js';
 import { presentationParts } from '../pptx/package.js';
 import { chooseCanvas, getProjectInfo, presentationFileName } from '../pptx/project.js';
 import { createZip } from '../pptx/zip.js';
+import { writeWhole } from '../shared/files.js';
 import { listPages } from '../shared/pages.js';
 import { readArguments, runMain, startCommand } from '../shared/tool.js';
-import { writeWhole } from '../shared/writeWhole.js';
 
 const EMU_PER_PIXEL = 9525;
 
