@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { deflateRawSync } from 'node:zlib';
 import { createZip, type ZipEntry } from '../skills/deckwright/pptx/zip.js';
+import { compareTimes } from './tools.js';
 
 /** Pages as a finished presentation holds them: drawn text, and pictures as Base64. */
 function createPages(): ZipEntry[] {
@@ -13,30 +14,15 @@ function createPages(): ZipEntry[] {
   });
 }
 
-function millisecondsOf(work: () => void): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
-}
-
 export const measurements = [
   {
     name: 'createZip, 40 pages with pictures',
     async run() {
       const pages = createPages();
-      const rounds = Array.from({ length: 5 }, () => ({
-        value: millisecondsOf(() => createZip(pages)),
-        reference: millisecondsOf(() => {
-          for (const { data } of pages) deflateRawSync(data);
-        }),
-      }));
-      const best = (key: 'value' | 'reference') => Math.min(...rounds.map((round) => round[key]));
-      return {
-        value: best('value'),
-        reference: best('reference'),
-        unit: 'ms',
-        aim: 'at most 1.5 times the bare deflate',
+      const deflateAll = () => {
+        for (const { data } of pages) deflateRawSync(data);
       };
+      return { ...compareTimes(5, () => createZip(pages), deflateAll), aim: 'at most 1.5 times the bare deflate' };
     },
   },
 ];

@@ -6,21 +6,11 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseHTML } from '../skills/deckwright/web/metadata.js';
 import { htmlToMarkdown } from '../skills/deckwright/web/toMarkdown.js';
+import { compareTimes } from './tools.js';
 
 const scripts = resolve('resources/bundled-skills/deckwright/scripts');
 const PAGES = 60;
 const PICTURE_BYTES = 100_000_000 / PAGES;
-
-function timeOf(work: () => void): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
-}
-
-/** The fastest of some runs, since whatever else the machine does only ever adds time. */
-function bestOf(runs: number, work: () => void): number {
-  return Math.min(...Array.from({ length: runs }, () => timeOf(work)));
-}
 
 async function inTemporaryFolder<Result>(work: (folder: string) => Promise<Result> | Result): Promise<Result> {
   const folder = mkdtempSync(join(tmpdir(), 'trellisk-bench-'));
@@ -71,13 +61,13 @@ function measureConversion(name: string, unclosed: number) {
   return {
     name,
     run: () => {
-      const timeOfPage = (page: string) => timeOf(() => htmlToMarkdown(parseHTML(page).content, new Map()));
-      const pages = { half: webPage(2_500_000, unclosed / 2), whole: webPage(5_000_000, unclosed) };
-      // in turns, so that whatever else the machine does slows both down
-      const rounds = Array.from({ length: 7 }, () => [timeOfPage(pages.half), timeOfPage(pages.whole)] as const);
-      const reference = Math.min(...rounds.map(([half]) => half));
-      const value = Math.min(...rounds.map(([, whole]) => whole));
-      return Promise.resolve({ value, reference, unit: 'ms', aim: 'at most 2.5 times half of that page' });
+      const half = webPage(2_500_000, unclosed / 2);
+      const whole = webPage(5_000_000, unclosed);
+      const convert = (page: string) => () => htmlToMarkdown(parseHTML(page).content, new Map());
+      return Promise.resolve({
+        ...compareTimes(7, convert(whole), convert(half)),
+        aim: 'at most 2.5 times half of that page',
+      });
     },
   };
 }
@@ -88,16 +78,19 @@ export const measurements = [
     run: () =>
       inTemporaryFolder((folder) => {
         writeProject(folder);
-        const reference = bestOf(3, () => {
+        const tool = join(scripts, 'finalize_svg.cjs');
+        const finalize = () => execFileSync(process.execPath, [tool, folder]);
+        const copyOnce = () => {
           for (const name of readdirSync(join(folder, 'svg_output'))) {
             const text = readFileSync(join(folder, 'svg_output', name), 'utf8');
             const data = readFileSync(join(folder, 'images', name.replace('.svg', '.png'))).toString('base64');
             writeFileSync(join(folder, 'copy', name), text + data);
           }
-        });
-        const tool = join(scripts, 'finalize_svg.cjs');
-        const value = bestOf(3, () => execFileSync(process.execPath, [tool, folder]));
-        return { value, reference, unit: 'ms', aim: 'at most 6 times reading and writing them once as Base64' };
+        };
+        return {
+          ...compareTimes(3, finalize, copyOnce),
+          aim: 'at most 6 times reading and writing them once as Base64',
+        };
       }),
   },
   measureConversion('web_to_md on a page of 5 MB', 0),

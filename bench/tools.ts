@@ -12,12 +12,24 @@ export function useTemporaryStore(): string {
   return folder;
 }
 
+function timeOf(run: () => void): number {
+  const start = performance.now();
+  run();
+  return performance.now() - start;
+}
+
 /** Runs something several times and answers the middle duration in milliseconds. */
 export function medianTime(times: number, run: () => void): number {
-  const durations = Array.from({ length: times }, () => {
-    const start = performance.now();
-    run();
-    return performance.now() - start;
-  });
+  const durations = Array.from({ length: times }, () => timeOf(run));
   return durations.sort((a, b) => a - b)[times >> 1] ?? Number.NaN;
+}
+
+/** The shortest times of two runs that take turns, so that whatever else the machine does slows both down. */
+export function compareTimes(times: number, run: () => void, referenceRun: () => void) {
+  const rounds = Array.from({ length: times }, () => [timeOf(run), timeOf(referenceRun)] as const);
+  return {
+    value: Math.min(...rounds.map(([time]) => time)),
+    reference: Math.min(...rounds.map(([, time]) => time)),
+    unit: 'ms',
+  };
 }

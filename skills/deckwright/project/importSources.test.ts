@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { useSkill } from '../testing.js';
@@ -70,4 +73,29 @@ test('a document keeps its own pictures when its name is taken', async () => {
   );
   expect(readFileSync(inSources('报告_2_files/deep/2.png'), 'utf8')).toBe('two');
   expect(existsSync(join(workFolder, 'in/报告.md')) || existsSync(join(workFolder, 'in/报告_files'))).toBe(false);
+});
+
+test('a web page comes in with its pictures, twice under two names, and a missing one is named', async () => {
+  const picture = Buffer.from('iVBORw0KGgo=', 'base64');
+  const server = createServer(({ url }, response) => {
+    if (url === '/pic.png') response.writeHead(200, { 'Content-Type': 'image/png' }).end(picture);
+    else if (url === '/news/a.html')
+      response.end('<article><h1>News</h1><p>It rained.</p><img src="/pic.png"></article>');
+    else response.writeHead(404).end();
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const page = `HTTP://${host}/news/a.html`;
+  const stdout = await importInto(page, page, `http://${host}/gone`);
+  server.close();
+
+  const base = `${host.replace(':', '_')}_news_a.html`;
+  const sources = (...names: string[]) => names.map((name) => `  - ${deck}/sources/${name}\n`).join('');
+  expect(stdout).toContain(
+    `\nArchived:\n${sources(`${base}.url.txt`, `${base}.url_2.txt`)}` +
+      `\nMarkdown:\n${sources(`${base}.md`, `${base}_2.md`)}\nSkipped:\n  - http://${host}/gone: `,
+  );
+  expect(readFileSync(inSources(`${base}.url.txt`), 'utf8')).toMatch(new RegExp(`^URL: ${page}\nImported: 2.+Z\n$`));
+  expect(readFileSync(inSources(`${base}_2.md`), 'utf8')).toContain('It rained.');
+  expect(readdirSync(inSources(`${base}_2_files`))).toHaveLength(1);
 });

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { decode } from 'html-entities';
+import { ensureUnique } from '../shared/files.js';
 import { messageOf } from '../shared/tool.js';
 import { downloadImage } from './fetch.js';
 import { findTags, quotedValues } from './markup.js';
@@ -27,15 +28,6 @@ export function buildImageFilename(address: string, index: number): string {
   return `${sanitizeFilename(stem) || `image_${index}`}${/^\.[a-z\d]{1,4}$/i.test(extension) ? extension : '.jpg'}`;
 }
 
-function freePath(folder: string, name: string): string {
-  const dot = name.lastIndexOf('.');
-  let path = join(folder, name);
-  for (let number = 1; existsSync(path); number += 1) {
-    path = join(folder, `${name.slice(0, dot)}_${number}${name.slice(dot)}`);
-  }
-  return path;
-}
-
 /** Downloads the pictures of some markup; answers where those lie that came, by their addresses in the markup. */
 export async function processImages(markup: string, pageAddress: string, folder: string): Promise<Map<string, string>> {
   const addresses = findTags(markup, 'img').flatMap((tag) => imageAddress(tag) ?? []);
@@ -49,7 +41,7 @@ export async function processImages(markup: string, pageAddress: string, folder:
     if (/^(?:data:|#)/.test(raw)) continue;
     try {
       const address = new URL(decode(raw, { scope: 'attribute' }), pageAddress).href;
-      const path = freePath(folder, buildImageFilename(address, index));
+      const path = ensureUnique(join(folder, buildImageFilename(address, index)), 1);
       await downloadImage(address, path);
       saved.set(raw, `${basename(folder)}/${basename(path)}`);
     } catch (error) {
