@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Edit } from './edits.js';
 import {
   type Attribute,
   attributesOf,
@@ -8,8 +9,7 @@ import {
   parseFirstNum,
   tagsOf,
   writeAttributes,
-} from '../shared/svg.js';
-import type { Edit } from './edits.js';
+} from './svg.js';
 
 /** The design size of each library, for icons without a usable viewBox. */
 const ICON_BASE_SIZES: ReadonlyMap<string, number> = new Map([

@@ -1,4 +1,6 @@
 import { type ImageSize, readImageSize } from '../shared/imageHeader.js';
+import type { Edit } from './edits.js';
+import { readPicture } from './picture.js';
 import {
   type Attribute,
   attributesOf,
@@ -9,9 +11,7 @@ import {
   tagsOf,
   withAttribute,
   without,
-} from '../shared/svg.js';
-import type { Edit } from './edits.js';
-import { readPicture } from './picture.js';
+} from './svg.js';
 
 type Fit = 'meet' | 'slice';
 

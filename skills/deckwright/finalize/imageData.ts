@@ -1,8 +1,8 @@
 import { decode } from 'html-entities';
 import { hasSignature } from '../shared/imageHeader.js';
-import { attributesOf, tagsOf } from '../shared/svg.js';
 import type { Edit } from './edits.js';
 import { readPicture } from './picture.js';
+import { attributesOf, tagsOf } from './svg.js';
 
 /** The media type by the file's first bytes, else by the extension under which the page names it. */
 function getMimeType(name: string, bytes: Buffer): string {

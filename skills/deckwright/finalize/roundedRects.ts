@@ -1,13 +1,5 @@
-import {
-  attributesOf,
-  attributeValue,
-  newAttribute,
-  parseFirstNum,
-  tagsOf,
-  without,
-  writeAttributes,
-} from '../shared/svg.js';
 import type { Edit } from './edits.js';
+import { attributesOf, attributeValue, newAttribute, parseFirstNum, tagsOf, without, writeAttributes } from './svg.js';
 
 const REPLACED: ReadonlySet<string> = new Set(['x', 'y', 'width', 'height', 'rx', 'ry', 'd']);
 

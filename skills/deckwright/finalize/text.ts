@@ -1,3 +1,5 @@
+import type { Edit } from './edits.js';
+import { mergeStyles, propertyOf } from './styles.js';
 import {
   type Attribute,
   attributesOf,
@@ -8,9 +10,7 @@ import {
   tagsOf,
   without,
   writeAttributes,
-} from '../shared/svg.js';
-import type { Edit } from './edits.js';
-import { mergeStyles, propertyOf } from './styles.js';
+} from './svg.js';
 import { isBlank, type Line, linesOf, type Piece, piecesOf } from './textLines.js';
 
 /** What a line made of one tspan takes over from it. */

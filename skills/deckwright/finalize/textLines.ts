@@ -1,3 +1,4 @@
+import { propertyOf } from './styles.js';
 import {
   type Attribute,
   attributesOf,
@@ -7,8 +8,7 @@ import {
   type Tag,
   tagsOf,
   without,
-} from '../shared/svg.js';
-import { propertyOf } from './styles.js';
+} from './svg.js';
 
 /** A tspan, or text that stands directly in the text element and has no attributes of its own. */
 export interface Piece {
