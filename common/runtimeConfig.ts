@@ -12,6 +12,8 @@ export interface RuntimeConfig {
   /** Reseller's project key, empty when there is none. */
   oemProjectKey: string;
   builtAt: string;
+  /** Base address of the image relay that the service type `duomi` talks to, in builds that know one. */
+  duomiApiBase?: string;
   /** The shipped icon, empty when there is none. */
   iconDataUrl: string;
   /** Base address of the first skill market. A build without a market's address does not ask it. */

@@ -36,7 +36,7 @@ export const routes: RouteRecordRaw[] = [
       page('knowledge', 'knowledge', '知识库'),
       page('knowledge/:categoryId', 'knowledgeCategory', '知识库分类'),
       page('knowledge/vectors', 'vectorStats', '向量统计'),
-      page('models', 'models', '模型服务'),
+      page('models', 'models', '模型服务', () => import('../views/settings/ModelsView.vue')),
       { path: 'video-models', redirect: { name: 'models', query: { tab: 'video' } } },
       page('ai-matting', 'aiMatting', 'AI 抠图'),
       page('personas', 'personas', '人格规则'),
