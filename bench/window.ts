@@ -1,6 +1,6 @@
 // The window beside the bare browser, and the bridge beside a bare socket.
 import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
@@ -111,7 +111,37 @@ async function oneCall() {
   return { value: median(values), reference: median(references), unit: 'ms', aim: 'at most 2 times a bare echo' };
 }
 
+/** The slowest small call while a text of 200 MB crosses, there and back. */
+async function besideLargeText() {
+  const application = startApplication();
+  const page = await application.page();
+  const file = join(application.userData, 'large');
+  writeFileSync(file, Buffer.alloc(150_000_000));
+  const value = await page.evaluate(async (path) => {
+    let isDone = false;
+    const text = 'a'.repeat(200_000_000);
+    const takesText = api.dataDir.get as (text: string) => Promise<string>; // what it doesn't need crosses all the same
+    const done = takesText(text)
+      .then(() => api.chat.invoke('readFileBase64', path))
+      .finally(() => {
+        isDone = true;
+      });
+    let slowest = 0;
+    while (!isDone) {
+      const start = performance.now();
+      await api.dataDir.get();
+      slowest = Math.max(slowest, performance.now() - start);
+      await new Promise((next) => setTimeout(next, 5));
+    }
+    if ((await done).length !== 200_000_000) throw new Error('The text did not arrive whole');
+    return slowest;
+  }, file);
+  await application.stop();
+  return { value, reference: 0, unit: 'ms', aim: 'within a second' };
+}
+
 export const measurements = [
   { name: 'from the start to the first painted page', run: startToFirstPaint },
   { name: 'one call over the bridge', run: oneCall },
+  { name: 'the slowest small call while 200 MB of text cross', run: besideLargeText },
 ];

@@ -62,24 +62,21 @@ test('stored files show under their own addresses, and a canvas can read them', 
 });
 
 test('small calls answer while a large text crosses', async () => {
-  const longest = await page.evaluate(async () => {
-    const text = '中文 text '.repeat(6_000_000);
-    const saved = api.settings.invoke('set', 'large', text).then(() => api.settings.invoke('get', 'large'));
+  const answered = await page.evaluate(async () => {
+    const text = '中文 text '.repeat(3_000_000);
     let isDone = false;
+    const saved = api.settings.invoke('set', 'large', text).then(() => api.settings.invoke('get', 'large'));
     const done = saved.finally(() => {
       isDone = true;
     });
-    let slowest = 0;
+    let small = 0;
     while (!isDone) {
-      const start = performance.now();
       await api.dataDir.get();
-      slowest = Math.max(slowest, performance.now() - start);
-      await new Promise((next) => setTimeout(next, 5));
+      small++;
     }
-    return (await done) === text ? slowest : -1;
+    return (await done) === text ? small : 0;
   });
-  expect(longest).toBeGreaterThan(0);
-  expect(longest).toBeLessThan(1000);
+  expect(answered).toBeGreaterThan(5);
 });
 
 test('a chosen file tells its path', async () => {

@@ -75,9 +75,9 @@ test('a folder is imported once, without what is no picture, and with folders th
   expect(await gallery.addFolder(category, folder, false)).toEqual({ added: 1, skipped: 0 });
   // The second import begins before the first one has filed anything.
   const imports = await Promise.all([1, 2].map(() => gallery.addFolder(category, folder, true)));
-  expect(imports).toEqual([
-    { added: 2, skipped: 1 },
+  expect(imports.sort((a, b) => a.added - b.added)).toEqual([
     { added: 0, skipped: 3 },
+    { added: 2, skipped: 1 },
   ]);
   expect(gallery.listItemsPaged(category, 'b.jpg', 1, 1).items[0]).toMatchObject({
     file_path: join(folder, 'deep', 'b.jpg'),

@@ -1,7 +1,6 @@
-import { createWriteStream, rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import https from 'node:https';
-import { pipeline } from 'node:stream/promises';
 
 const USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36';
@@ -90,8 +89,9 @@ export async function downloadImage(address: string, path: string, maxIdleMs = M
         answer.resume();
         throw new Error(`Status ${answer.statusCode}`);
       }
+      const picture = await readAll(answer); // whole before the file is made, so that a cut answer leaves none
       try {
-        await pipeline(answer, createWriteStream(path));
+        writeFileSync(path, picture);
       } catch (error) {
         rmSync(path, { force: true });
         throw error;
