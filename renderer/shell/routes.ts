@@ -31,8 +31,8 @@ export const routes: RouteRecordRaw[] = [
     meta: { requiresAuth: true },
     children: [
       { path: '', redirect: '/chat' },
-      page('chat', 'chat', '对话'),
-      page('bots', 'bots', '智能体'),
+      page('chat', 'chat', '对话', () => import('../views/chat/ChatView.vue')),
+      page('bots', 'bots', '智能体', () => import('../views/chat/agents/BotListView.vue')),
       page('knowledge', 'knowledge', '知识库'),
       page('knowledge/:categoryId', 'knowledgeCategory', '知识库分类'),
       page('knowledge/vectors', 'vectorStats', '向量统计'),

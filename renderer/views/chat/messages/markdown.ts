@@ -1,0 +1,91 @@
+// Markdown as replies use it, to HTML that is not yet safe.
+import { Lexer, Marked, Parser, Tokenizer } from 'marked';
+import { CHINESE_STOPS } from './jumpLinks';
+
+const escapeHtml = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
+
+const STOP = new RegExp(`[${CHINESE_STOPS}]`);
+
+const { defaults } = new Marked({
+  gfm: true,
+  breaks: true,
+  tokenizer: {
+    // An address in a Chinese sentence ends where the sentence goes on.
+    url(source) {
+      const end = /^(?:https?:|ftp:|www\.)/i.test(source) ? source.search(STOP) : -1;
+      return Tokenizer.prototype.url.call(this, end < 0 ? source : source.slice(0, end));
+    },
+  },
+  renderer: {
+    // The whole info string is given; its first word names the language, and travels on in `lang`.
+    code({ text, lang = '' }) {
+      const name = /^\S*/.exec(lang)?.[0] ?? '';
+      return `<pre lang="${escapeHtml(name)}"><code>${escapeHtml(text)}</code></pre>`;
+    },
+  },
+});
+
+/** In `C:\Users\.config` the backslash before the dot is none of Markdown's. Code and tags stay as they are. */
+function keepDrivePaths(source: string): string {
+  return source.replace(/(`+)[^`][\s\S]*?\1|<\/?[a-z][\w-]*(?:\s[^>]*)?>|\b[a-z]:\\[^\s<"']+/gi, (found) =>
+    /^[a-z]:/i.test(found) ? found.replaceAll('\\', '\\\\') : found,
+  );
+}
+
+export function toHtml(markdown: string): string {
+  const lexer = new Lexer(defaults);
+  lexer.blockTokens(markdown.replaceAll('\r\n', '\n'), lexer.tokens);
+  for (const text of lexer.inlineQueue) text.src = keepDrivePaths(text.src);
+  return Parser.parse(lexer.lex(''), defaults);
+}
+
+const VOID = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;
+
+/** How many elements a piece of HTML leaves open. */
+function openElements(html: string): number {
+  let open = 0;
+  for (const [tag, slash, name = ''] of html.matchAll(/<(\/?)([a-z][\w-]*)[^>]*>/gi)) {
+    if (slash) open--;
+    else if (!VOID.test(name) && !tag.endsWith('/>')) open++;
+  }
+  return open;
+}
+
+/**
+ * Cuts a text into blocks that can be drawn one by one. Of a text that grows only the end is read again: `known` are
+ * the blocks it had before.
+ */
+export function splitBlocks(text: string, known: string[] = []): string[] {
+  const settled = known.slice(0, -2); // a list before the last block may still take it in
+  const start = settled.join('');
+  const isGrown = text.startsWith(start);
+  const blocks = isGrown ? settled : [];
+  const first = blocks.length;
+  let open = 0; // HTML that is opened in one block and closed in another belongs together
+  for (const { type, raw } of new Lexer(defaults).blockTokens(isGrown ? text.slice(start.length) : text)) {
+    if (blocks.length > first && (type === 'space' || open > 0)) blocks[blocks.length - 1] += raw;
+    else blocks.push(raw);
+    if (type === 'html') open = Math.max(0, open + openElements(raw));
+  }
+  return blocks;
+}
+
+/** Lines such as `[1]: https://…` name addresses for links anywhere in the text. */
+export function definitionsIn(blocks: string[]): string {
+  return blocks.filter((block) => /^ {0,3}\[[^\]]+\]:/.test(block)).join('\n');
+}
+
+/** The paths of the pictures in a text, as far as they are files of this machine. */
+export function extractImagePathsFromMarkdown(text: string): string[] {
+  return [...text.matchAll(/!\[[^\]]*\]\(([^)]*)\)/g)].flatMap(([, address = '']) => {
+    const path = storedPath(address.trim());
+    return path ? [path] : [];
+  });
+}
+
+function storedPath(address: string): string | null {
+  if (!address.startsWith('local-file://')) return /^(?:[a-z]:[\\/]|\/)/i.test(address) ? address : null;
+  const named = URL.canParse(address) ? new URL(address).searchParams : undefined;
+  return named?.get('p') || named?.get('rel') || null;
+}

@@ -1,0 +1,250 @@
+import { defineStore } from 'pinia';
+import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue';
+import type { AppendedChatMessage, ChatAttachment, ChatSendRequest } from '../../../../common/chat';
+import type { Conversation, Message, ModelChoice } from '../../../../common/records/conversation';
+import { useCloudAuthStore } from '../../../shell/stores/cloudAuth';
+import { useApprovalStore } from './approvals';
+import { type ChatDraft, emptyChatDraft } from './drafts';
+import {
+  createSend,
+  endReply,
+  errorText,
+  findQuestion,
+  findReply,
+  followEvent,
+  type Send,
+  type ShownMessage,
+  toShown,
+} from './sends';
+
+/** Lists that take the place of the agent's own for one message */
+export interface Overrides {
+  kbCategoryIds?: string[];
+  skillIds?: string[];
+  mcpIds?: string[];
+  promptSkillDirs?: string[];
+}
+
+/** An empty list would stand for "none", not for the agent's own. */
+const filled = (list?: string[]) => (list?.length ? [...list] : undefined);
+
+/** The conversations of the chosen agent, the messages of the open one, and every reply on its way. */
+export const useChatStore = defineStore('chat', () => {
+  const account = useCloudAuthStore();
+  const approvals = useApprovalStore();
+
+  const conversations = shallowRef<Conversation[]>([]);
+  const messages = shallowRef<ShownMessage[]>([]);
+  const currentConversationId = ref<string>();
+  const currentBotId = ref<string>();
+  const drafts = reactive(new Map<string, ChatDraft>());
+
+  const streamingConvIds = shallowReactive(new Set<string>());
+  const activeRequestIds = new Map<string, string>();
+  const canceledRequestIds = shallowReactive(new Set<string>());
+  /** The latest send of each conversation, until its stored messages have been shown */
+  const sends = new Map<string, Send>();
+  /** Stored replies as they ended on screen, with what only the page knows of them, by their ids */
+  const endedReplies = new Map<string, ShownMessage>();
+
+  const isConversationStreaming = (id: string) => streamingConvIds.has(id);
+  const isRequestCanceled = (id?: string) => Boolean(id) && canceledRequestIds.has(id as string);
+  const streaming = computed(() => isConversationStreaming(currentConversationId.value ?? ''));
+  const currentConversation = computed(() => conversations.value.find(({ id }) => id === currentConversationId.value));
+  const currentDraft = computed(() => drafts.get(currentConversationId.value ?? ''));
+
+  const refreshBalances = () => void account.refreshBalancesThrottled().catch(() => {});
+
+  async function fetchConversations(botId: string) {
+    currentBotId.value = botId;
+    const listed = await api.chat.invoke('listConversations', botId);
+    if (currentBotId.value === botId) conversations.value = listed;
+  }
+
+  function change(id: string, fields: Partial<Conversation>) {
+    conversations.value = conversations.value.map((each) => (each.id === id ? { ...each, ...fields } : each));
+  }
+
+  async function createConversation(
+    botId: string,
+    title?: string,
+    initialModel?: ModelChoice,
+    initialImageModel?: ModelChoice,
+  ) {
+    const created = await api.chat.invoke('createConversation', botId, title, initialModel, initialImageModel);
+    if (currentBotId.value === botId) conversations.value = [created, ...conversations.value];
+    return created;
+  }
+
+  async function updateConversationModel(id: string, providerId = '', modelId = '') {
+    await api.chat.invoke('updateConversationModel', id, providerId, modelId);
+    change(id, { active_model_provider_id: providerId, active_model_id: modelId });
+  }
+
+  async function updateConversationImageModel(id: string, providerId = '', modelId = '') {
+    await api.chat.invoke('updateConversationImageModel', id, providerId, modelId);
+    change(id, { active_image_provider_id: providerId, active_image_model_id: modelId });
+  }
+
+  async function updateTitle(id: string, title: string) {
+    await api.chat.invoke('updateTitle', id, title);
+    change(id, { title });
+  }
+
+  async function deleteConversation(id: string) {
+    await api.chat.invoke('deleteConversation', id);
+    conversations.value = conversations.value.filter((conversation) => conversation.id !== id);
+    if (currentConversationId.value === id) {
+      currentConversationId.value = undefined;
+      messages.value = [];
+    }
+    drafts.delete(id);
+  }
+
+  async function selectConversation(id: string) {
+    getDraft(id);
+    currentConversationId.value = id;
+    await loadMessages(id);
+  }
+
+  let latestLoad = 0;
+
+  async function loadMessages(id: string) {
+    const load = ++latestLoad;
+    const stored = await api.chat.invoke('getMessages', id);
+    if (load === latestLoad && id === currentConversationId.value) showStored(id, stored);
+  }
+
+  /** Messages that are on screen already stay the same objects, so that nothing of them is drawn again. */
+  function showStored(id: string, stored: Message[]) {
+    const known = new Map(messages.value.map((message) => [message.id, message]));
+    const send = sends.get(id);
+    const question = send && findQuestion(stored, send);
+    if (question && !known.has(question.id)) known.set(question.id, { ...question, _key: send.question.id });
+    if (send?.endedAt) {
+      const reply = findReply(stored, send);
+      if (reply) endedReplies.set(reply.id, reply);
+      sends.delete(id);
+    }
+    const shown = stored.map((message) => endedReplies.get(message.id) ?? known.get(message.id) ?? toShown(message));
+    const running = send && !send.endedAt ? [...(question ? [] : [send.question]), send.reply] : [];
+    messages.value = [...shown, ...running];
+  }
+
+  /** Completes when the turn is over and its stored messages are on screen. */
+  async function sendMessage(text: string, attachments: ChatAttachment[] = [], overrides: Overrides = {}) {
+    const conversationId = currentConversationId.value;
+    const botId = currentBotId.value;
+    if (!conversationId || !botId) return;
+    const send = createSend(conversationId, text, attachments);
+    const { requestId } = send;
+    const replaced = activeRequestIds.get(conversationId);
+    if (replaced) canceledRequestIds.add(replaced);
+    approvals.withdraw(conversationId);
+    activeRequestIds.set(conversationId, requestId);
+    streamingConvIds.add(conversationId);
+    sends.set(conversationId, send);
+    messages.value = [...messages.value, send.question, send.reply];
+
+    const stopFollowing = api.chat.onStream((event) => {
+      if (event.conversationId !== conversationId || (event.requestId && event.requestId !== requestId)) return;
+      if (event.type === 'aborted' || !canceledRequestIds.has(requestId)) followEvent(send, event);
+    });
+    const request: ChatSendRequest = {
+      conversationId,
+      requestId,
+      botId,
+      content: text,
+      attachments: attachments.length ? attachments : undefined,
+      overrideKbCategoryIds: filled(overrides.kbCategoryIds),
+      overrideSkillIds: filled(overrides.skillIds),
+      overrideMcpIds: filled(overrides.mcpIds),
+      overridePromptSkillDirs: filled(overrides.promptSkillDirs),
+    };
+    const refusal = await api.chat.invoke('sendMessage', request).then(
+      () => undefined,
+      (error: Error) => errorText(error.message),
+    );
+    stopFollowing();
+    endReply(send, refusal);
+    if (activeRequestIds.get(conversationId) !== requestId) return; // a newer send has taken over
+    activeRequestIds.delete(conversationId);
+    streamingConvIds.delete(conversationId);
+    approvals.withdraw(conversationId);
+    refreshBalances();
+    if (refusal) {
+      sends.delete(conversationId); // nothing of it is stored
+      return;
+    }
+    send.endedAt = new Date().toISOString();
+    if (conversationId === currentConversationId.value) await loadMessages(conversationId);
+  }
+
+  /** Stops the running reply. Nothing that arrives later is shown. */
+  async function cancel(conversationId = currentConversationId.value): Promise<boolean> {
+    if (!conversationId) return false;
+    const requestId = activeRequestIds.get(conversationId);
+    if (requestId) canceledRequestIds.add(requestId);
+    approvals.withdraw(conversationId);
+    return api.chat.invoke('cancel', conversationId, requestId);
+  }
+
+  function appendMessage({ conversationId, requestId, message }: AppendedChatMessage) {
+    if (isRequestCanceled(requestId)) return;
+    const isListed = messages.value.some(({ id }) => id === message.id);
+    if (conversationId === currentConversationId.value && !isListed) messages.value = [...messages.value, message];
+    refreshBalances();
+  }
+
+  /** Makes an empty draft where there is none. */
+  function getDraft(id: string): ChatDraft {
+    const draft = drafts.get(id) ?? emptyChatDraft();
+    drafts.set(id, draft);
+    return draft;
+  }
+
+  /** Running sends go on, and can still be watched and stopped. */
+  function reset() {
+    conversations.value = [];
+    messages.value = [];
+    currentConversationId.value = undefined;
+    currentBotId.value = undefined;
+    drafts.clear();
+  }
+
+  /** Lists the conversations of another agent. Of the drafts only that of the conversation on screen outlives it. */
+  async function selectBot(botId: string) {
+    const id = currentConversationId.value;
+    const draft = currentDraft.value;
+    reset();
+    if (id && draft) drafts.set(id, draft);
+    await fetchConversations(botId);
+  }
+
+  return {
+    conversations,
+    messages,
+    currentConversationId,
+    currentBotId,
+    currentConversation,
+    currentDraft,
+    streaming,
+    isConversationStreaming,
+    isRequestCanceled,
+    fetchConversations,
+    createConversation,
+    updateConversationModel,
+    updateConversationImageModel,
+    updateTitle,
+    deleteConversation,
+    selectConversation,
+    sendMessage,
+    cancel,
+    reset,
+    selectBot,
+    listenTitleUpdates: () => api.chat.onTitleUpdated(({ conversationId, title }) => change(conversationId, { title })),
+    stopListenTitleUpdates: () => api.chat.offTitleUpdated(),
+    listenAppendMessage: () => api.chat.onAppendMessage(appendMessage),
+    stopListenAppendMessage: () => api.chat.offAppendMessage(),
+  };
+});

@@ -1,0 +1,141 @@
+// One send: the user's message and the reply as they stand on screen until the stored messages take their place.
+import { shallowReactive } from 'vue';
+import type { ChatAttachment, ChatStreamEvent } from '../../../../common/chat';
+import type { Message } from '../../../../common/records/conversation';
+import { translateError } from '../../../shell/errorMessages';
+
+/** A message as the page shows it. What the back end does not store begins with "_". */
+export interface ShownMessage extends Message {
+  /** Stays the same when a stored message takes the place of a provisional one, and with it the element. */
+  _key?: string;
+  /** More text may follow. */
+  _growing?: boolean;
+  /** Tool steps of the turn, line by line */
+  _toolLogs?: string[];
+  /** A tool step runs. */
+  _toolActive?: boolean;
+  /** The steps are folded. */
+  _collapsed?: boolean;
+}
+
+export interface Send {
+  conversationId: string;
+  requestId: string;
+  question: ShownMessage;
+  reply: ShownMessage;
+  /** What the current model call has said so far; the reply shows it with the next frame. */
+  text: string;
+  logs: string[];
+  frame?: number;
+  /** Said by the turn when it was stopped or failed */
+  closing: string;
+  /** The back end has taken the message, and the turn is over. */
+  endedAt?: string;
+}
+
+const ABORTED = '[已中断]';
+const ERROR = '[Error] ';
+
+function newMessage(conversationId: string, role: Message['role'], fields: Partial<Message>): ShownMessage {
+  const id = `temp-${role}-${Date.now()}`;
+  const created_at = new Date().toISOString();
+  const rest = { attachments: [], tool_calls: [], tool_call_id: '', content: '' };
+  return { id, conversation_id: conversationId, role, created_at, ...rest, ...fields };
+}
+
+function createRequestId(conversationId: string): string {
+  const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0');
+  return `chat-${conversationId}-${Date.now()}-${random}`;
+}
+
+export function createSend(conversationId: string, content: string, attachments: ChatAttachment[]): Send {
+  return {
+    conversationId,
+    requestId: createRequestId(conversationId),
+    question: newMessage(conversationId, 'user', { content, attachments }),
+    reply: shallowReactive({ ...newMessage(conversationId, 'assistant', {}), _growing: true }),
+    text: '',
+    logs: [],
+    closing: '',
+  };
+}
+
+/** Shows at once what has arrived: frames stand still while the window is minimised. */
+function showText(send: Send) {
+  if (send.frame !== undefined) cancelAnimationFrame(send.frame);
+  send.frame = undefined;
+  send.reply.content = withClosing(send.text, send.closing);
+}
+
+const withClosing = (text: string, closing: string) => [text, closing].filter(Boolean).join('\n\n');
+
+function clearText(send: Send) {
+  send.text = '';
+  showText(send);
+}
+
+function closeReply(send: Send, closing: string) {
+  send.closing = closing;
+  showText(send);
+}
+
+/** The turn is over; a refusal tells why there was none. */
+export function endReply(send: Send, refusal = send.closing) {
+  closeReply(send, refusal);
+  send.reply._growing = false;
+  send.reply._toolActive = false;
+  send.reply._collapsed = true;
+}
+
+export const errorText = (error: string) => ERROR + translateError(error);
+
+function log(send: Send, ...lines: string[]) {
+  send.logs.push(...lines);
+  send.reply._toolLogs = [...send.logs];
+}
+
+function startTools(send: Send, tools: string[]) {
+  clearText(send);
+  if (tools.length === 0) return;
+  const others = tools.filter((tool) => tool !== 'image_gen');
+  if (others.length < tools.length) log(send, '> 提交生图任务…（约 30-90 秒后图片会自动出现在对话和右上角）');
+  if (others.length) log(send, `> calling: ${others.join(', ')}`);
+  send.reply._toolActive = true;
+  send.reply._collapsed = false;
+}
+
+export function followEvent(send: Send, event: ChatStreamEvent) {
+  if (event.type === 'content') {
+    send.text += event.content;
+    send.frame ??= requestAnimationFrame(() => showText(send));
+  } else if (event.type === 'tool_start') startTools(send, event.tools);
+  else if (event.type === 'tool_result') log(send, `  ${event.tool}: ${event.summary || 'done'}`);
+  else if (event.type === 'tool_done') clearText(send);
+  else if (event.type === 'aborted') closeReply(send, event.content || ABORTED);
+  else if (event.type === 'error') closeReply(send, errorText(event.error));
+}
+
+/** A stored message in the user's words. */
+export function toShown(message: Message): ShownMessage {
+  const isError = message.role === 'assistant' && message.content.startsWith('[Error]');
+  return isError ? { ...message, content: errorText(message.content.slice(ERROR.length)) } : message;
+}
+
+/** The stored message of the user that began this send; none while it is not stored. */
+export function findQuestion(messages: Message[], { question }: Send): Message | undefined {
+  return messages.findLast(
+    ({ role, content, created_at }) =>
+      role === 'user' && content === question.content && created_at >= question.created_at,
+  );
+}
+
+/** What the page knows about the stored end of a turn beyond the store: the text that had arrived, and the steps. */
+export function findReply(messages: Message[], send: Send): ShownMessage | undefined {
+  const { endedAt = '', reply, text, logs, closing } = send;
+  const stored = messages.findLast(({ role, created_at }) => role === 'assistant' && created_at <= endedAt);
+  if (!stored) return undefined;
+  const shown = toShown(stored);
+  const content = closing ? withClosing(text, shown.content) : shown.content || text;
+  const steps = logs.length ? { _toolLogs: logs, _collapsed: true } : {};
+  return shallowReactive({ ...shown, content, ...steps, _key: reply.id });
+}
