@@ -172,3 +172,29 @@ test('every opening of the source dialog ends in exactly one outcome', async () 
   await dialog('选择图片 - 拼图').waitFor({ state: 'detached' });
   expect((await events()).slice(2)).toEqual(['select /pictures/图片 89.png']);
 });
+
+test('the save dialog asks for a name and a category, makes one on the spot and remembers it', async () => {
+  const { page } = widgets;
+  const save = dialog('保存到图库');
+  await click('保存三张');
+  await save.getByText('将按 原文件名 - 序号 方式').waitFor();
+  await save.getByLabel('文件名').fill(' 秋 ');
+  await press('Escape');
+  await page.mouse.click(5, 400);
+  await save.getByRole('button', { name: '+ 新建分类' }).click();
+  await save.getByPlaceholder('分类名称').fill(' 新品 ');
+  await press('Enter');
+  await save.getByRole('radio', { name: '新品', checked: true }).waitFor({ state: 'attached' });
+  await save.getByRole('button', { name: '保存' }).click();
+
+  await click('保存一张');
+  expect(await save.getByLabel('文件名').inputValue()).toBe('拼图');
+  await save.getByLabel('文件名').fill(' ');
+  await save.getByRole('button', { name: '保存' }).click();
+  await save.waitFor({ state: 'detached' });
+  const choices = (await events()).map((event) => JSON.parse(event.replace('save ', '')));
+  expect(choices).toEqual([
+    { categoryId: '新品', filename: '秋' },
+    { categoryId: '新品', filename: '' },
+  ]);
+});
