@@ -213,7 +213,7 @@ test('the second market is asked only when the first one fails', async () => {
         name: 'One',
         description: 'first',
         slug: '',
-        url: 'https://cdn.example.com/bss/skills/1.zip',
+        url: 'http://cdn.example.com/bss/skills/1.zip',
         source: 'cocoloop',
       },
       { name: 'Two', description: '', slug: '', url: '', source: 'cocoloop' },

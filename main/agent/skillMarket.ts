@@ -36,7 +36,7 @@ export async function searchMarketSkills(
       const url = `${skillMarketPage}?keyword=${encodeURIComponent(keyword)}`;
       const response = await sendRequest(url, { timeoutMs: 15_000 });
       if (!response.ok) throw new Error(`Request failed: ${response.status}`);
-      const results = readSearchPage(await response.text(), skillMarketHost);
+      const results = readSearchPage(await response.text(), skillMarketHost, new URL(url).protocol);
       return noteFound('cocoloop', keyword, { results, total: results.length });
     } catch (error) {
       console.error(`[cocoloop] search also failed: ${(error as Error).message}`);
@@ -83,11 +83,11 @@ async function searchFirstMarket(keyword: string, base: string): Promise<MarketS
 }
 
 /** Names, descriptions and links stand in the page one after the other; what belongs together has the same position. */
-export function readSearchPage(html: string, host: string): MarketSkill[] {
+function readSearchPage(html: string, host: string, protocol: string): MarketSkill[] {
   const textsAfter = (mark: string) =>
     [...html.matchAll(new RegExp(`${mark}[^>]*>([^<]*)`, 'g'))].map(([, text = '']) => text);
   const link = new RegExp(`${host.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')}/bss/skills/[^"'\\\\\\s]+`, 'g');
-  const links = [...new Set(html.match(link))].map((address) => `https://${address}`);
+  const links = [...new Set(html.match(link))].map((address) => `${protocol}//${address}`);
   const descriptions = textsAfter('SkillCard_desc');
   return textsAfter('SkillCard_titleEn').map((name, index) => ({
     name,
