@@ -1,0 +1,21 @@
+/** What the user typed as a JSON object; empty text counts as `{}`. The message of a failure is ready to show. */
+export function parseJsonObject(text: string, label: string): Record<string, unknown> {
+  let value: unknown;
+  try {
+    value = JSON.parse(text.trim() || '{}');
+  } catch (error) {
+    throw new Error(`${label}不是有效的 JSON：${explain((error as Error).message)}`);
+  }
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+    throw new Error(`${label}应当是写在 { } 里的 JSON 对象`);
+  }
+  return value as Record<string, unknown>;
+}
+
+/** The browser names the place, or what it stumbled over, or neither. */
+function explain(message: string): string {
+  const [, line, column] = /line (\d+) column (\d+)/.exec(message) ?? [];
+  if (line) return `第 ${line} 行第 ${column} 个字符处有误`;
+  const [, token] = /^Unexpected token '?(.+?)'?, /.exec(message) ?? [];
+  return token ? `“${token}”出现在不该出现的位置` : '内容不完整';
+}
