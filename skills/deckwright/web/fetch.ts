@@ -1,6 +1,6 @@
-import { rmSync, writeFileSync } from 'node:fs';
 import http, { type IncomingMessage, type OutgoingHttpHeaders } from 'node:http';
 import https from 'node:https';
+import { writeWhole } from '../shared/files.js';
 
 const USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36';
@@ -89,13 +89,7 @@ export async function downloadImage(address: string, path: string, maxIdleMs = M
         answer.resume();
         throw new Error(`Status ${answer.statusCode}`);
       }
-      const picture = await readAll(answer); // whole before the file is made, so that a cut answer leaves none
-      try {
-        writeFileSync(path, picture);
-      } catch (error) {
-        rmSync(path, { force: true });
-        throw error;
-      }
+      writeWhole(path, await readAll(answer)); // whole before it is written, so that a cut answer leaves nothing
     },
   });
 }
