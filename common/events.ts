@@ -1,6 +1,7 @@
 // Every event that the back end pushes to pages, with its payload.
 import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from './chat.js';
 import type { MigrationProgress } from './migration.js';
+import type { ImageGenProgressEvent } from './records/imageGeneration.js';
 import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './updates.js';
 
 export interface PushEvents {
@@ -10,6 +11,7 @@ export interface PushEvents {
   'chat:appendMessage': AppendedChatMessage;
   'cloud:tokenUpdated': { token: string };
   'cloud:authExpired': { reason: string };
+  'imageGen:progress': ImageGenProgressEvent;
   'migration:progress': MigrationProgress;
   'updater:available': UpdateAvailableEvent;
   'updater:not-available': undefined;

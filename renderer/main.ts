@@ -4,6 +4,7 @@ import { createApp } from 'vue';
 import App from './shell/App.vue';
 import { followLogin } from './shell/cloud/followLogin';
 import { restoreCloudToken } from './shell/cloud/token';
+import { refuseStrayFiles } from './shell/files';
 import { appName } from './shell/identity';
 import { router } from './shell/router';
 import { useCloudAuthStore } from './shell/stores/cloudAuth';
@@ -11,6 +12,7 @@ import { useSiteConfigStore } from './shell/stores/siteConfig';
 import { useThemeStore } from './shell/stores/theme';
 
 document.title = appName;
+refuseStrayFiles();
 await restoreCloudToken(); // the first address depends on it; nothing else is waited for
 createApp(App).use(router).use(createPinia()).mount('#app');
 followLogin();

@@ -62,6 +62,7 @@ const ERROR_MAP: [fragment: string, message: string][] = [
   ],
   ['云端生图响应解析失败', '云端服务响应异常，请稍后重试'],
   ['Image API 响应解析失败', '生图服务响应异常，请稍后重试'],
+  ['Failed to load image', '图片无法读取，文件可能已损坏'],
   ['服务商未返回', '服务商未返回图片，请重试或更换模型'],
 ];
 

@@ -40,7 +40,7 @@ async function decode(dataUri: string) {
   return image;
 }
 
-function toDataUri(blob: Blob) {
+export function toDataUri(blob: Blob) {
   return new Promise<string>((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));
@@ -58,8 +58,8 @@ async function encodeAgain(dataUri: string, type: 'image/png' | 'image/jpeg', { 
   canvas.height = Math.round(image.naturalHeight * scale);
   const context = canvas.getContext('2d');
   if (!context) throw new Error('Failed to load image for sizing');
-  if (dataUri.startsWith('data:image/svg')) {
-    context.fillStyle = '#fff'; // drawings are made for paper
+  if (type === 'image/jpeg' || dataUri.startsWith('data:image/svg')) {
+    context.fillStyle = '#fff'; // a JPEG shows what is transparent as black, and drawings are made for paper
     context.fillRect(0, 0, canvas.width, canvas.height);
   }
   context.drawImage(image, 0, 0, canvas.width, canvas.height);

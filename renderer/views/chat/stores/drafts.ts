@@ -5,6 +5,8 @@ import type { ChatAttachment } from '../../../../common/chat';
 export interface ChatDraft {
   inputText: string;
   attachments: ChatAttachment[];
+  /** How many additions are under way */
+  adding: number;
   tempKbIds: string[];
   tempSkillIds: string[];
   tempMcpIds: string[];
@@ -15,6 +17,7 @@ export const emptyChatDraft = (): ChatDraft =>
   reactive({
     inputText: '',
     attachments: [],
+    adding: 0,
     tempKbIds: [],
     tempSkillIds: [],
     tempMcpIds: [],

@@ -1,0 +1,65 @@
+// Where attachments come from, and how each becomes what the model receives: a small picture, or text.
+import type { ChatAttachment } from '../../../../common/chat';
+import type { DocumentParseResult } from '../../../../common/documents';
+import { compressImage, toDataUri } from '../../../shell/images';
+
+export const IMAGE_EXTENSIONS = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
+export const DOC_EXTENSIONS = ['txt', 'md', 'pdf', 'doc', 'docx', 'xls', 'xlsx', 'csv', 'json'];
+const BINARY_DOC_EXTENSIONS = ['pdf', 'doc', 'docx', 'xls', 'xlsx'];
+
+const MAX_SIDE = 1024;
+const QUALITY = 0.8;
+
+/** A file that is read when its turn comes. */
+export interface AttachmentSource {
+  type: ChatAttachment['type'];
+  name: string;
+  /** The picture, or the text or what became of it. */
+  read(): Promise<string | DocumentParseResult>;
+}
+
+const nameOf = (path: string) => path.split(/[/\\]/).at(-1) ?? '';
+const extensionOf = (name: string) => name.split('.').at(-1)?.toLowerCase() ?? '';
+
+export function imageBlob(blob: Blob, name: string): AttachmentSource {
+  return { type: 'image', name, read: async () => compressImage(await toDataUri(blob), MAX_SIDE, QUALITY) };
+}
+
+export function imagePath(path: string): AttachmentSource {
+  const name = nameOf(path) || 'image';
+  const extension = name.includes('.') ? extensionOf(name) : 'png';
+  const subtype = { jpg: 'jpeg', svg: 'svg+xml' }[extension] ?? extension;
+  const read = async () => {
+    const data = await api.chat.invoke('readFileBase64', path);
+    return compressImage(`data:image/${subtype};base64,${data}`, MAX_SIDE, QUALITY);
+  };
+  return { type: 'image', name, read };
+}
+
+export function documentPath(path: string): AttachmentSource {
+  return { type: 'document', name: nameOf(path) || 'file', read: () => api.chat.invoke('readDocument', path) };
+}
+
+function documentFile(file: File): AttachmentSource {
+  const ext = extensionOf(file.name);
+  const read = async () =>
+    BINARY_DOC_EXTENSIONS.includes(ext)
+      ? api.chat.invoke('parseDocumentBuffer', { buffer: new Uint8Array(await file.arrayBuffer()), ext })
+      : file.text();
+  return { type: 'document', name: file.name, read };
+}
+
+/** Nothing for a file that cannot be attached. */
+export function droppedFile(file: File): AttachmentSource[] {
+  const extension = extensionOf(file.name);
+  if (file.type.startsWith('image/') || IMAGE_EXTENSIONS.includes(extension)) return [imageBlob(file, file.name)];
+  return DOC_EXTENSIONS.includes(extension) ? [documentFile(file)] : [];
+}
+
+/** The pictures of a paste. Their files can be taken only while it is handled. */
+export function pastedImages(items: Iterable<DataTransferItem>): AttachmentSource[] {
+  return [...items].flatMap((item) => {
+    const file = item.type.startsWith('image/') ? item.getAsFile() : null;
+    return file ? [imageBlob(file, `paste.${item.type.slice('image/'.length) || 'png'}`)] : [];
+  });
+}

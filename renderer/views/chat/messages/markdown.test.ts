@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { splitLines } from './codeLines';
+import { findJumpLinks } from './jumpLinks';
+import { extractImagePathsFromMarkdown, splitBlocks, toHtml } from './markdown';
+
+const REPLY = `# 标题
+
+1. 一
+
+2. 二
+- 三
+
+| a | b |
+| - | - |
+| 1 | 2 |
+
+\`\`\`js
+const a = 1;
+
+// 空行在代码里
+\`\`\`
+<details>
+
+里面的**文字**
+
+</details>
+
+最后一段
+还没完`;
+
+test('a growing text has the same blocks as the whole one', () => {
+  let blocks: string[] = [];
+  for (let length = 0; length < REPLY.length; length += 3) blocks = splitBlocks(REPLY.slice(0, length), blocks);
+  blocks = splitBlocks(REPLY, blocks);
+  expect(blocks).toEqual(splitBlocks(REPLY));
+  expect(blocks.join('')).toBe(REPLY);
+  expect(blocks.filter((block) => block.includes('details'))).toHaveLength(1); // one element, one block
+  expect(splitBlocks('别的', blocks)).toEqual(['别的']);
+});
+
+test.each([
+  {
+    why: 'a drive path keeps its backslashes',
+    text: 'C:\\Users\\me\\.config\\a.txt 和 \\*',
+    html: 'C:\\Users\\me\\.config\\a.txt 和 *',
+  },
+  { why: 'in bold type too', text: '**C:\\a\\.b**', html: '<strong>C:\\a\\.b</strong>' },
+  { why: 'and in code', text: '`C:\\a\\.b`', html: '<code>C:\\a\\.b</code>' },
+  {
+    why: 'an address ends where a Chinese sentence goes on',
+    text: '见 https://a.cn/b?c=1，然后',
+    html: '见 <a href="https://a.cn/b?c=1">https://a.cn/b?c=1</a>，然后',
+  },
+  { why: 'a line break stays one', text: 'a\nb', html: 'a<br>b' },
+])('$why', ({ text, html }) => {
+  expect(toHtml(text).trim()).toBe(`<p>${html}</p>`);
+});
+
+test('paths and addresses end where their text does', () => {
+  const text = '看 C:\\图\\壶.png "D:\\b" c:\\no HTTPS://no (https://a.cn/x) http://b.cn/y。以及「https://c.cn」';
+  const links = findJumpLinks(text);
+  expect(links.map(({ link, type }) => `${type} ${link}`)).toEqual([
+    'local C:\\图\\壶.png',
+    'local D:\\b',
+    'external https://a.cn/x',
+    'external http://b.cn/y',
+    'external https://c.cn',
+  ]);
+  expect(links.every(({ link, end }) => text.slice(0, end).endsWith(link))).toBe(true);
+});
+
+test('the pictures of a reply are those that lie on this machine', () => {
+  const addresses = ['local-file://img?rel=images%2Fa.png', 'local-file://img?p=%2Fb%20c.png', 'local-file://img'];
+  const others = ['C:\\x\\d.png', '/e.png', 'https://a.cn/f.png', 'data:image/png;base64,AA'];
+  const text = [...addresses, ...others].map((address) => `![图](${address})`).join('\n');
+  expect(extractImagePathsFromMarkdown(text)).toEqual(['images/a.png', '/b c.png', 'C:\\x\\d.png', '/e.png']);
+});
+
+test('coloured code is cut between lines, and colours run on', () => {
+  const lines = Array.from({ length: 120 }, (_, index) => `line ${index}\n`).join('');
+  const pieces = splitLines(`<span class="hljs-comment">${lines}</span>`, true);
+  expect(pieces).toHaveLength(3);
+  for (const piece of pieces) expect(piece).toMatch(/^<span class="hljs-comment">line [\s\S]*<\/span>$/);
+  expect(splitLines(lines).join('')).toBe(lines);
+  expect(splitLines('')).toEqual(['']);
+});

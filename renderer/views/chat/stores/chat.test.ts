@@ -1,0 +1,192 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type {
+  AppendedChatMessage,
+  ChatSendRequest,
+  ChatStreamEvent,
+  ToolApprovalRequest,
+} from '../../../../common/chat';
+import type { Message } from '../../../../common/records/conversation';
+import { useApprovalStore } from './approvals';
+import { useChatStore } from './chat';
+
+/** The far end: stored messages, and for each send a turn that goes on until the test ends it. */
+let stored: Message[];
+let turns: { requestId: string; end: () => void }[];
+let listeners: Set<(event: ChatStreamEvent) => void>;
+let frames: Map<number, () => void>;
+let askForConsent: (request: Partial<ToolApprovalRequest>) => void;
+let append: (event: Partial<AppendedChatMessage>) => void;
+
+/** Time goes on with everything that is stored or sent. */
+function now() {
+  vi.setSystemTime(Date.now() + 5);
+  return new Date().toISOString();
+}
+
+function store(conversation_id: string, role: Message['role'], content: string, fields: Partial<Message> = {}) {
+  const created_at = now();
+  const message = { id: `stored-${created_at}`, conversation_id, role, content, created_at, tool_call_id: '' };
+  stored.push({ ...message, attachments: [], tool_calls: [], ...fields });
+}
+
+const answers: Record<string, (...args: never[]) => unknown> = {
+  listConversations: (botId: string) => [{ id: `${botId}1` }, { id: `${botId}2` }],
+  getMessages: (id: string) => stored.filter(({ conversation_id }) => conversation_id === id),
+  cancel: () => true,
+  sendMessage: ({ conversationId, requestId = '', content }: ChatSendRequest) => {
+    if (content === 'refused') throw new Error('fetch failed');
+    store(conversationId, 'user', content);
+    return new Promise<void>((end) => turns.push({ requestId, end }));
+  },
+};
+
+let chat: ReturnType<typeof useChatStore>;
+beforeEach(async () => {
+  stored = [];
+  turns = [];
+  listeners = new Set();
+  frames = new Map();
+  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => {
+    frames.set(frames.size + 1, run);
+    return frames.size;
+  });
+  vi.stubGlobal('cancelAnimationFrame', (frame: number) => frames.delete(frame));
+  const invoke = vi.fn(async (operation: string, ...args: never[]) => answers[operation]?.(...args));
+  const onStream = (listener: (event: ChatStreamEvent) => void) => {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  };
+  const onToolApproval = (listener: typeof askForConsent) => {
+    askForConsent = listener;
+  };
+  const onAppendMessage = (listener: typeof append) => {
+    append = listener;
+  };
+  vi.stubGlobal('api', { chat: { invoke, onStream, onToolApproval, onAppendMessage } });
+  setActivePinia(createPinia());
+  chat = useChatStore();
+  await chat.selectBot('a');
+  await chat.selectConversation('a1');
+});
+afterEach(() => vi.useRealTimers());
+
+function push(event: ChatStreamEvent, turn = turns.at(-1), conversationId = 'a1') {
+  for (const listener of listeners) listener({ conversationId, requestId: turn?.requestId, ...event });
+}
+const say = (content: string, turn = turns.at(-1)) => push({ type: 'content', content }, turn);
+function paint() {
+  for (const [frame, run] of frames) {
+    frames.delete(frame);
+    run();
+  }
+}
+const shown = () => chat.messages.map(({ content }) => content);
+const keys = () => chat.messages.map(({ _key, id }) => _key ?? id);
+
+/** Ends a turn as the back end does: the closing message is stored before the call returns. */
+async function end(sent: Promise<void>, closing: string, turn = turns.at(-1)) {
+  store('a1', 'assistant', closing);
+  turn?.end();
+  now();
+  await sent;
+}
+
+test('a reply grows with the frames, and its end changes nothing that is on screen', async () => {
+  const sent = chat.sendMessage('你好', undefined, { skillIds: [], mcpIds: ['m'] });
+  expect(shown()).toEqual(['你好', '']);
+  const request = vi.mocked(api.chat.invoke).mock.lastCall?.[1] as ChatSendRequest;
+  expect([request.overrideSkillIds, request.overrideMcpIds]).toEqual([undefined, ['m']]);
+  say('在');
+  say('呢');
+  expect(shown()).toEqual(['你好', '']);
+  paint();
+  expect(shown()).toEqual(['你好', '在呢']);
+  push({ type: 'content', content: '别的页面问的' }, undefined, undefined); // belongs to no conversation
+  say('。'); // no frame comes while the window is minimised
+
+  const before = keys();
+  await end(sent, '在呢。');
+  expect([shown(), keys()]).toEqual([['你好', '在呢。'], before]);
+  expect(chat.messages.map(({ id }) => id.startsWith('stored'))).toEqual([true, true]);
+  expect(chat.streaming).toBe(false);
+  const drawn = [...chat.messages];
+  await chat.selectConversation('a1');
+  expect(chat.messages.every((message, index) => message === drawn[index])).toBe(true);
+});
+
+test('tool steps stay on the reply, folded, also after a visit elsewhere', async () => {
+  const sent = chat.sendMessage('画一张图');
+  say('我先看看');
+  push({ type: 'tool_start', tools: ['file_ops', 'image_gen'] });
+  push({ type: 'tool_result', tool: 'file_ops', summary: '' });
+  const logs = [expect.stringContaining('提交生图任务'), '> calling: file_ops', '  file_ops: done'];
+  expect(chat.messages[1]).toMatchObject({ content: '', _toolLogs: logs, _toolActive: true, _collapsed: false });
+  push({ type: 'tool_done' });
+  await chat.selectConversation('a2');
+  await end(sent, '好了');
+  expect(shown()).toEqual([]);
+  for (const id of ['a1', 'a2', 'a1']) await chat.selectConversation(id);
+  expect(chat.messages[1]).toMatchObject({ content: '好了', _toolLogs: logs, _collapsed: true });
+});
+
+test('what had arrived stays above the reason why a turn ended', async () => {
+  const stopped = chat.sendMessage('一');
+  say('到这里');
+  void chat.cancel();
+  say('不会出现');
+  push({ type: 'aborted', content: '[已中断]' });
+  await end(stopped, '[已中断]');
+  const failed = chat.sendMessage('二');
+  say('半句');
+  push({ type: 'error', error: 'socket hang up' });
+  await end(failed, '[Error] socket hang up');
+  const both = ['一', '到这里\n\n[已中断]', '二', '半句\n\n[Error] 连接中断，请重试'];
+  expect(shown()).toEqual(both);
+  await chat.sendMessage('refused');
+  expect(shown()).toEqual([...both, 'refused', '[Error] 网络请求失败，请检查网络后重试']);
+  expect(chat.streaming).toBe(false);
+});
+
+test('a running reply is live again after a visit elsewhere, whatever was stored when the load began', async () => {
+  const load = chat.selectConversation('a1'); // has read the messages, and answers after the send
+  const sent = chat.sendMessage('你好');
+  await load;
+  expect(shown()).toEqual(['你好', '']);
+  chat.reset();
+  say('在');
+  await chat.selectBot('a');
+  await chat.selectConversation('a1');
+  paint();
+  expect([shown(), chat.streaming]).toEqual([['你好', '在'], true]);
+  await end(sent, '在。');
+  expect([shown(), chat.streaming]).toEqual([['你好', '在。'], false]);
+});
+
+test('a newer send takes over: the end of the older one changes neither its marks nor its question', async () => {
+  const approvals = useApprovalStore();
+  const older = chat.sendMessage('旧');
+  askForConsent({ request_id: '1', conversation_id: 'a1' });
+  now();
+  const newer = chat.sendMessage('新');
+  expect(approvals.current).toBeUndefined();
+  askForConsent({ request_id: '2', conversation_id: 'a1' });
+  askForConsent({ request_id: '3', conversation_id: 'b' });
+  push({ type: 'aborted', content: '[上一轮已被新消息中断]' }, turns[0]);
+  await end(older, '[上一轮已被新消息中断]', turns[0]);
+  expect([chat.streaming, chat.isRequestCanceled(turns[0]?.requestId)]).toEqual([true, true]);
+  await approvals.respond(approvals.current as ToolApprovalRequest, true);
+  expect(approvals.current?.request_id).toBe('2');
+  await end(newer, '好');
+  expect([chat.streaming, approvals.current]).toEqual([false, undefined]);
+});
+
+test('a picture that is ready joins its conversation once, unless its order was cancelled', () => {
+  chat.listenAppendMessage();
+  const message = { id: 'p', content: '图' } as Message;
+  append({ conversationId: 'a1', requestId: 'r', message });
+  append({ conversationId: 'a1', requestId: 'r', message });
+  append({ conversationId: 'a2', requestId: 'r', message: { ...message, id: 'q' } });
+  expect(shown()).toEqual(['图']);
+});
