@@ -1,17 +1,19 @@
-import { computed, ref } from 'vue';
+import { useIntersectionObserver } from '@vueuse/core';
+import { computed, ref, useTemplateRef } from 'vue';
 
-const CHUNK = 100;
+const CHUNK = 40;
 
-/** The beginning of a long list, which grows as the user scrolls on: a page that draws thousands of things stalls. */
+/**
+ * The beginning of a long list, which grows as the user scrolls on: a page that draws a thousand things at once
+ * stalls. An element with `ref="end"` and `:key="shown.length"` stands behind the last one while there are more.
+ */
 export function useGrowingList<T>(all: () => T[]) {
   const length = ref(CHUNK);
   const shown = computed(() => all().slice(0, length.value));
+  const hasMore = computed(() => shown.value.length < all().length);
 
-  function growOnScroll({ currentTarget }: Event) {
-    const { scrollTop, scrollHeight, clientHeight } = currentTarget as Element;
-    const isNearEnd = scrollHeight - scrollTop < clientHeight * 2;
-    if (isNearEnd && length.value < all().length) length.value += CHUNK;
-  }
-
-  return { shown, growOnScroll };
+  useIntersectionObserver(useTemplateRef<HTMLElement>('end'), ([entry]) => {
+    if (entry?.isIntersecting) length.value += CHUNK;
+  });
+  return { shown, hasMore };
 }
