@@ -61,7 +61,7 @@ export const routes: RouteRecordRaw[] = [
       page('image-edit/:id', 'imageEdit', '图片编辑'),
       page('canvas', 'canvas', '流式画布'),
       page('canvas/:id', 'canvasEditor', '流式画布编辑'),
-      page('gallery', 'gallery', '本地图库'),
+      page('gallery', 'gallery', '本地图库', () => import('../views/gallery/GalleryView.vue')),
       page('prompts', 'prompts', '提示词'),
       page('settings', 'settings', '设置'),
       page('user-center', 'userCenter', '用户中心'),
