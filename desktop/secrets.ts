@@ -17,7 +17,7 @@ export interface SecretStoreOptions {
   useFile: boolean;
 }
 
-export function createSecretStore({ folder, userData, useFile }: SecretStoreOptions): SecretStore {
+export function createSecretStore({ folder, userData, useFile }: SecretStoreOptions) {
   const file = createSecretFile(folder);
   const keyring = useFile ? undefined : createKeyring(userData);
 
@@ -31,18 +31,32 @@ export function createSecretStore({ folder, userData, useFile }: SecretStoreOpti
     }
   }
 
+  const ahead = new Map<string, Promise<string | null>>();
+
   // What the keyring would not do stands in the file, a removal as "". So the file knows better where it knows at all.
+  async function read(name: string): Promise<string | null> {
+    const kept = file.get(name);
+    if (kept !== undefined) return kept || null;
+    return keyring ? keyring.get(name).catch(() => null) : null;
+  }
+
   return {
-    async get(name) {
-      const kept = file.get(name);
-      if (kept !== undefined) return kept || null;
-      return keyring ? keyring.get(name).catch(() => null) : null;
+    /** Begins to read a secret that will be asked for soon: a keyring can be slow. */
+    readAhead(name: string) {
+      ahead.set(name, read(name));
     },
-    async set(name, value) {
+    async get(name: string): Promise<string | null> {
+      const begun = ahead.get(name);
+      ahead.delete(name);
+      return begun ?? read(name);
+    },
+    async set(name: string, value: string) {
+      ahead.delete(name);
       if (await tryKeyring((entries) => entries.set(name, value))) file.remove(name);
       else file.set(name, value);
     },
-    async remove(name) {
+    async remove(name: string) {
+      ahead.delete(name);
       const isRemoved = await tryKeyring((entries) => entries.remove(name));
       if (isRemoved || !keyring) file.remove(name);
       else file.set(name, '');

@@ -132,6 +132,7 @@ async function start() {
     return;
   }
   lock = taken;
+  secrets.readAhead('cloud_token'); // the first page waits for it
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit());
 
   const pages = join(applicationRoot(), 'build', 'pages');

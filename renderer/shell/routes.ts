@@ -2,6 +2,8 @@
 // naming its view at the end of the line: page('chat', 'chat', '对话', () => import('../views/chat/ChatView.vue')).
 import type { Component } from 'vue';
 import type { RouteRecordRaw } from 'vue-router';
+import MainLayout from './layout/MainLayout.vue';
+import LoginView from './login/LoginView.vue';
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -24,10 +26,10 @@ function page(path: string, name: string, title: string, view?: View): RouteReco
 }
 
 export const routes: RouteRecordRaw[] = [
-  { path: '/login', name: 'login', component: () => import('./login/LoginView.vue'), meta: { guest: true } },
+  { path: '/login', name: 'login', component: LoginView, meta: { guest: true } },
   {
     path: '/',
-    component: () => import('./layout/MainLayout.vue'),
+    component: MainLayout,
     meta: { requiresAuth: true },
     children: [
       { path: '', redirect: '/chat' },
