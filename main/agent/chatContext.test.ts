@@ -7,7 +7,7 @@ import { createBot } from '../records/bots.js';
 import { createConversation, getConversation, updateConversationImageModel } from '../records/conversations.js';
 import { addMessage } from '../records/messages.js';
 import { createPersona } from '../records/personas.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { buildContext } from './chatContext.js';
 import { summaryRequest } from './conversationUpkeep.js';
 import { readRecentMessages } from './history.js';

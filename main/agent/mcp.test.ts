@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { applicationRoot } from '../core/application.js';
 import { getDatabase } from '../core/database.js';
 import { createBot, getBot } from '../records/bots.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import {
   callMcpTool,
   deleteMcpServer,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type ModelProviderInput, normalizeApiBase } from '../../common/modelProvider.js';
 import { getDatabase } from '../core/database.js';
 import { sendJson, startServer } from '../testing/httpServer.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { createModelProvider, getModelProvider, listModelProviders, updateModelProvider } from './modelProviders.js';
 import { fetchRemoteModels } from './remoteModels.js';
 

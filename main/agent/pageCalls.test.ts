@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { LlmCallOptions } from '../../common/chat.js';
 import { startTestModel, type TestModel } from '../testing/modelService.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { createTestWindow } from '../testing/window.js';
-import { useTemporaryUserData } from '../testing.js';
 import { setCloudToken } from './cloudLogin.js';
 import { callLLMFromPage, cancelLLMFromPage } from './pageCalls.js';
 

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ZipFile } from 'yazl';
 import { createBot, getBot } from '../records/bots.js';
 import { startServer, type TestServer } from '../testing/httpServer.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import {
   copyBundledSkills,
   createPromptSkillFromContent,

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { describe, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '../core/database.js';
 import { createBot, getBot } from '../records/bots.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { skillOperations } from './operations.js';
 import { executeSkillSandbox } from './scriptRunner.js';
 import {

@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import type { McpTool } from '../../common/records/mcpServer.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { createMcpServer, updateMcpServer } from './mcpServers.js';
 import { createPromptSkillFromContent } from './promptSkills.js';
 import { createSkill, updateSkill } from './skills.js';

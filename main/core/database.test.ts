@@ -2,7 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { closeDatabase, getDatabase, snapshotDatabase, whileDatabaseIsClosed } from './database.js';
 import { getSetting, setSetting } from './settings.js';
 

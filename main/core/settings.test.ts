@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { getDatabase } from './database.js';
 import { getAllSettings, getSetting, setSetting } from './settings.js';
 

@@ -3,8 +3,8 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startServer, type TestServer } from '../testing/httpServer.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { createTestWindow, type TestWindow } from '../testing/window.js';
-import { useTemporaryUserData } from '../testing.js';
 
 const userData = useTemporaryUserData();
 const downloads = join(`${userData}-desktop`, 'updates');

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import type { AskingWindow } from '../../common/operations.js';
 import type { Desktop } from '../../desktop/interface.js';
 import { provideDesktop } from '../core/desktop.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { clipboardOperations, dialogOperations, shellOperations } from './operations.js';
 
 const dataDir = useTemporaryUserData();

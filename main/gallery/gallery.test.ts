@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { getDatabase } from '../core/database.js';
 import { getSetting } from '../core/settings.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { addToMatting, backfillCreationGallery, removeByRelativePath } from './archive.js';
 import { galleryOperations as gallery } from './operations.js';
 

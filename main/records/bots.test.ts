@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { createBot, getBot, listBots, updateBot } from './bots.js';
 import { createPersona, deletePersona } from './personas.js';
 

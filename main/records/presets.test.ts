@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { closeDatabase } from '../core/database.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { deletePersona, listPersonas, updatePersona } from './personas.js';
 import {
   createCategory,

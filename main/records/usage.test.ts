@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { getDatabase } from '../core/database.js';
-import { useTemporaryUserData } from '../testing.js';
+import { useTemporaryUserData } from '../testing/userData.js';
 import { clearUsageStats, getAllUsageStats, getProviderUsageStats, recordUsage } from './usage.js';
 
 useTemporaryUserData();

@@ -1,4 +1,4 @@
-// For tests of the back end.
+// The folders of a test, in place of the user's.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -9,7 +9,7 @@ export function useTemporaryUserData(): string {
   const folder = mkdtempSync(join(tmpdir(), 'trellisk-test-'));
   process.env.TRELLISK_USER_DATA = folder;
   afterAll(async () => {
-    const { closeDatabase } = await import('./core/database.js');
+    const { closeDatabase } = await import('../core/database.js');
     closeDatabase();
     rmSync(folder, { recursive: true, force: true });
   });
