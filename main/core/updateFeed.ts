@@ -37,13 +37,23 @@ async function request(url: string, timeoutMs?: number) {
 export async function fetchRelease(): Promise<Release> {
   const address = new URL(updateSystem().description, getRuntimeConfig().updateUrl.replace(/\/*$/, '/')).href;
   const description = await request(address, DESCRIPTION_LIMIT_MS);
-  const release = parseYaml(await description.text()) as Partial<Release> & { files?: ReleaseFile[] };
-  const files = release.files ?? [];
-  const file = files.find(({ url }) => url.includes(process.arch)) ?? files[0];
-  if (!release.version || !file?.url || !file.sha512) throw new Error('更新服务的版本说明无法读取');
+  const text = await description.text();
+  try {
+    return readRelease(text, address);
+  } catch {
+    throw new Error('更新服务的版本说明无法读取');
+  }
+}
+
+function readRelease(text: string, address: string): Release {
+  const { version, releaseNotes, files } = parseYaml(text) as unknown as UpdateAvailableEvent & {
+    files: ReleaseFile[];
+  };
+  const file = files.find(({ url }) => url.includes(process.arch)) ?? files[0]; // of several, each names its processor
+  if (!version || !file?.sha512) throw new Error('Incomplete');
   return {
-    version: release.version,
-    releaseNotes: release.releaseNotes,
+    version,
+    releaseNotes,
     file: { url: new URL(file.url, address).href, size: Number(file.size), sha512: file.sha512 },
   };
 }

@@ -4,14 +4,17 @@ import { spawn } from 'node:child_process';
 interface UpdateSystem {
   /** The feed's description of the release for this system */
   description: string;
-  /** Starts a downloaded installer, which outlives this process. None where the user puts the file in place. */
+  /**
+   * Starts a downloaded installer, which outlives this process; `isAsked` tells a wish to install from a mere quit.
+   * None where the user puts the file in place.
+   */
   startInstaller?(path: string, isAsked: boolean): void;
 }
 
 const windows: UpdateSystem = {
   description: 'latest.yml',
   startInstaller(path, isAsked) {
-    // Without a window when the user only quits; otherwise the application starts again once it is installed.
+    // Our installers know two arguments: "/S" shows no window, "--restart" starts the application once it is installed.
     spawn(path, isAsked ? ['--restart'] : ['/S'], { detached: true, stdio: 'ignore' })
       .on('error', (error) => console.error('The installer did not start:', error.message))
       .unref();
