@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -62,11 +62,14 @@ test('a start that cannot go on says why, and can be tried again', async () => {
   await application.stop();
 });
 
-test('without a browser the start ends with a sentence that says what to install', async () => {
-  const application = startApplication({ env: { PATH: '/nowhere' } });
+test('without a browser the start ends with a sentence that says what to install, on the console and in a dialog', async () => {
+  const userData = newUserData();
+  const shown = join(userData, 'shown.txt');
+  writeFileSync(join(userData, 'zenity'), `#!/bin/sh\nprintf '%s\\n' "$@" > "${shown}"\n`, { mode: 0o755 });
+  const application = startApplication({ userData, env: { PATH: userData } });
   expect(await application.ended).toBe(1);
-  expect(application.output()).toMatch(/没有找到可用的浏览器。请安装 Chromium/);
-  await application.stop();
+  expect(application.output()).toMatch(/\n没有找到可用的浏览器。请安装 Chromium[^\n]*\n$/);
+  expect(readFileSync(shown, 'utf8')).toContain('请安装 Chromium');
 });
 
 const title = `a window on a display (needs ${missingPrograms.join(', ') || 'nothing more'})`;

@@ -144,10 +144,7 @@ async function start() {
     instance,
     isForeignSocket: (request) => request.headers['sec-websocket-protocol'] === 'vite-hmr',
     operations: () => ({ ...services?.operations, desktop: desktopOperations }),
-    enter: async (channel, run) => {
-      if (!PASS_THE_GATE.test(channel)) await passGate();
-      return run();
-    },
+    enter: (channel, run) => (PASS_THE_GATE.test(channel) ? run() : passGate(run)),
     windowOpened: registerWindow,
     routes: {
       '/bridge.js': (_request, response, _url, visitor) =>
@@ -209,9 +206,7 @@ async function start() {
       },
     });
   }
-  const prepared = window?.prepare(); // the browser starts while the services do
-  await Promise.all([tryToStartServices(), server.loadConnections()]);
-  await prepared;
+  await Promise.all([window?.prepare(), tryToStartServices(), server.loadConnections()]);
   lock.serve(answerOtherStart);
   if (window) await window.show();
   else console.log(announceTab());

@@ -30,36 +30,39 @@ export function connect(services: PageServices, instance: string): Connection {
   const listeners = new Map<string, Set<{ run: Listener }>>();
   const address = `ws://${location.host}/bridge?window=${windowId()}&load=${crypto.randomUUID()}&instance=${instance}`;
   let calls = 0;
-  let socket: WebSocket;
-  let opened: Promise<void>;
   let isOpen = false;
   let send: (message: Message) => Promise<void> | undefined;
+  /** The present attempt to connect. */
+  let opened = open();
+  opened.catch(() => {});
 
-  function open() {
-    socket = new WebSocket(address);
+  function open(): Promise<void> {
+    const socket = new WebSocket(address);
     socket.binaryType = 'arraybuffer';
     const receiveBytes = createReceiver(receive);
     socket.onmessage = ({ data }) => receiveBytes(new Uint8Array(data as ArrayBuffer));
-    opened = new Promise((resolve) => {
+    send = createSender({
+      send: (bytes) => socket.send(bytes as Uint8Array<ArrayBuffer>),
+      async drained() {
+        do await new Promise((done) => setTimeout(done));
+        while (socket.bufferedAmount > WAITING_LIMIT && socket.readyState === socket.OPEN);
+      },
+    });
+    return new Promise((resolve, reject) => {
       socket.onopen = () => {
         isOpen = true;
         resolve();
       };
-    });
-    socket.onclose = ({ code }) => {
-      if (code === OTHER_INSTANCE) return location.reload();
-      isOpen = false;
-      for (const { reject } of waiting.values()) reject(new Error('与后台的连接已断开'));
-      waiting.clear();
-      setTimeout(open, RECONNECT_PAUSE_MS);
-    };
-    const current = socket;
-    send = createSender({
-      send: (bytes) => current.send(bytes as Uint8Array<ArrayBuffer>),
-      async drained() {
-        do await new Promise((done) => setTimeout(done));
-        while (current.bufferedAmount > WAITING_LIMIT && current.readyState === current.OPEN);
-      },
+      socket.onclose = ({ code }) => {
+        if (code === OTHER_INSTANCE) return location.reload();
+        isOpen = false;
+        const lost = new Error('与后台的连接已断开');
+        reject(lost);
+        for (const call of waiting.values()) call.reject(lost);
+        waiting.clear();
+        opened = new Promise((done) => setTimeout(done, RECONNECT_PAUSE_MS)).then(open);
+        opened.catch(() => {});
+      };
     });
   }
 
@@ -94,8 +97,6 @@ export function connect(services: PageServices, instance: string): Connection {
     }
   }
 
-  open();
-
   return {
     call(channel, args) {
       return new Promise((resolve, reject) => {
@@ -113,13 +114,13 @@ export function connect(services: PageServices, instance: string): Connection {
           }
         };
         if (isOpen) start();
-        else opened.then(start);
+        else opened.then(start, reject);
       });
     },
     sendOneWay(channel, args) {
       const start = () => void send([Kind.oneWay, channel, args]);
       if (isOpen) start();
-      else opened.then(start);
+      else opened.then(start, () => {});
     },
     listen(event, run) {
       const entry = { run };

@@ -9,13 +9,16 @@ test('while files are moved, requests wait, background work rests and a second m
     finishMoving = resolve;
   });
 
-  const first = whileOthersWait(async () => {
-    events.push('first begins');
-    await filesMoved;
-    events.push('first ends');
-    throw new Error('disk full');
-  });
-  const request = passGate().then(() => events.push('request'));
+  // Asked for by a page like everything else, with the next request close behind it.
+  const first = passGate(() =>
+    whileOthersWait(async () => {
+      events.push('first begins');
+      await filesMoved;
+      events.push('first ends');
+      throw new Error('disk full');
+    }),
+  );
+  const request = passGate(() => events.push('request'));
   const second = whileOthersWait(async () => events.push('second'));
   finishMoving();
 

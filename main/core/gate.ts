@@ -26,9 +26,10 @@ export async function pauseBackgroundWork(): Promise<void> {
   }
 }
 
-/** Every request of a page waits here while files are moved. */
-export async function passGate(): Promise<void> {
+/** Runs what a page asks for; while files are moved, it waits. */
+export async function passGate<T>(run: () => T): Promise<Awaited<T>> {
   while (moving) await moving;
+  return await run(); // in the same step as the test above, so that no move begins between them
 }
 
 /** Runs `move` while requests wait and background work rests. */

@@ -112,7 +112,7 @@ export async function queueThumbnail(absPath: string): Promise<boolean> {
 }
 
 /** Makes the missing thumbnails of files that a page is about to list, given as records name them. */
-export async function preloadThumbnails(paths: string[]): Promise<ThumbnailPreloadResult> {
+export async function preloadThumbnails(paths: string[] = []): Promise<ThumbnailPreloadResult> {
   const sources = [...new Set(paths.filter(Boolean).map(getAbsolutePath))];
   const isCached = await Promise.all(sources.map(hasThumbnail));
   const missing = sources.filter((_, index) => !isCached[index]);
