@@ -173,6 +173,13 @@ test.each<{ why: string; answer: Answer; stream: boolean; sent: number; message:
     sent: 1,
     message: 'socket hang up',
   },
+  {
+    why: 'a failure told in place of the stream',
+    answer: (response) => response.end(JSON.stringify({ error: { message: 'no quota' } }, null, 2)),
+    stream: true,
+    sent: 1,
+    message: 'no quota',
+  },
 ])('$why is asked $sent times', async ({ answer: given, stream, sent, message, own }) => {
   answer = given;
   await expect(call({ stream }, own ? ownService : undefined)).rejects.toThrow(message);
@@ -195,6 +202,15 @@ test.each([false, true])('an expired login is renewed and the call sent once mor
 test('a complete answer counts, also when its connection ends badly', async () => {
   answer = after(`${delta({ content: 'all' })}data: [DONE]\n\n`, (response) => response.destroy());
   expect((await call({ stream: true })).content).toBe('all');
+});
+
+test.each([
+  { why: 'answers whole', text: JSON.stringify(whole('all')) },
+  { why: 'calls its stream JSON', text: delta({ content: 'all' }) },
+])('a service that $why is understood where a stream was asked for', async ({ text }) => {
+  answer = (response) => response.writeHead(200, { 'Content-Type': 'application/json' }).end(text);
+  expect((await call({ stream: true })).content).toBe('all');
+  expect(window.pushed.map(({ payload }) => payload)).toEqual([{ type: 'content', content: 'all' }, { type: 'done' }]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 // The tools that every agent has, behind the definitions of the catalogue.
 import { throwIfAborted } from '../core/abort.js';
+import { isRecord } from '../core/json.js';
 import { isBinaryDocument, parseDocument } from '../knowledge/documentParser.js';
 import { runCommand } from './commands.js';
 import { type FileOpsArgs, runFileOps } from './fileOps.js';
@@ -37,6 +38,5 @@ async function readDocument(path: string, { workspace, signal }: ToolContext): P
 
 /** Tells the model where relative paths lead. */
 function withWorkspace(result: unknown, workspace: string): Record<string, unknown> {
-  const isRecord = typeof result === 'object' && result !== null && !Array.isArray(result);
-  return isRecord ? { ...result, workspace } : { result, workspace };
+  return isRecord(result) ? { ...result, workspace } : { result, workspace };
 }

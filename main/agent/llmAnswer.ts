@@ -1,5 +1,6 @@
 // Reads what a chat model answers, whole or as a stream of events.
 import type { ToolCall } from '../../common/chat.js';
+import { parseRecord } from '../core/json.js';
 import { LLMAnswerError } from './llmErrors.js';
 
 interface TokenUsage {
@@ -59,6 +60,9 @@ export class StreamedAnswer {
   private readonly calls = new Map<number, ToolCall>();
   private finishReason = 'stop';
   private usage?: TokenUsage;
+  private hasEvents = false;
+  /** What came while there was no event: a service may answer whole, or tell a failure, in place of the stream. */
+  private otherText = '';
   /** The service has said that this is all. Reading goes on: usage may follow. */
   isComplete = false;
 
@@ -77,6 +81,12 @@ export class StreamedAnswer {
 
   finish(): ChatCallResult {
     this.readLine(this.unfinishedLine + this.decoder.decode());
+    const answer = this.hasEvents ? undefined : parseRecord(this.otherText);
+    if (answer) {
+      const whole = readWholeAnswer(answer);
+      if (whole.content) this.onContent(whole.content);
+      return whole;
+    }
     const calls = [...this.calls].sort(([a], [b]) => a - b).map(([, call]) => call);
     return {
       content: this.content,
@@ -88,16 +98,15 @@ export class StreamedAnswer {
 
   private readLine(rawLine: string): void {
     const line = rawLine.trim();
-    if (!line.startsWith('data: ')) return;
-    const data = line.slice('data: '.length);
-    if (data === '[DONE]') this.isComplete = true;
-    let event: StreamEvent;
-    try {
-      event = JSON.parse(data);
-    } catch {
+    if (!line.startsWith('data: ')) {
+      if (!this.hasEvents) this.otherText += line;
       return;
     }
-    if (typeof event !== 'object' || event === null) return;
+    this.hasEvents = true;
+    const data = line.slice('data: '.length);
+    if (data === '[DONE]') this.isComplete = true;
+    const event = parseRecord(data) as StreamEvent | undefined;
+    if (!event) return;
     throwIfFailed(event);
     if (event.usage) this.usage = event.usage;
     const choice = event.choices?.[0];

@@ -1,16 +1,14 @@
 import { AbortedError, isAbortedError, throwIfAborted } from '../core/abort.js';
 import type { RequestOptions } from '../core/http.js';
-import { type ChatCallResult, readWholeAnswer, StreamedAnswer } from './llmAnswer.js';
+import { type ChatCallResult, StreamedAnswer } from './llmAnswer.js';
 import { describeFetchError, isBrokenConnection, isTransient, LLMHttpError, SilentStreamError } from './llmErrors.js';
 import { fetchWithRetry, type LlmLimits, MAX_RETRIES, pauseBeforeRetry } from './llmRequest.js';
-
-type OnContent = (text: string) => void;
 
 /** A streamed call. It is asked again only while nothing of the answer has arrived: the rest would be paid and shown twice. */
 export async function streamLLM(
   url: string,
   options: RequestOptions,
-  onContent: OnContent,
+  onContent: (text: string) => void,
   limits: LlmLimits,
 ): Promise<ChatCallResult> {
   const { signal } = options;
@@ -18,7 +16,7 @@ export async function streamLLM(
     throwIfAborted(signal);
     const answer = new StreamedAnswer(onContent);
     try {
-      return await streamLLMOnce(url, options, answer, onContent, limits);
+      return await streamLLMOnce(url, options, answer, limits);
     } catch (error) {
       if (signal?.aborted || isAbortedError(error)) throw new AbortedError();
       const isInterrupted = isBrokenConnection(error) || isTransient(error);
@@ -35,7 +33,6 @@ async function streamLLMOnce(
   url: string,
   options: RequestOptions,
   answer: StreamedAnswer,
-  onContent: OnContent,
   limits: LlmLimits,
 ): Promise<ChatCallResult> {
   const silence = new AbortController();
@@ -43,12 +40,6 @@ async function streamLLMOnce(
   const response = await fetchWithRetry(url, { ...options, signal }, limits);
   if (!response.ok) throw new LLMHttpError(response.status, await response.text());
   if (!response.body) throw new Error('No response body');
-  if (response.headers.get('content-type')?.includes('application/json')) {
-    // A service that does not stream, or a failure told in place of the stream.
-    const whole = readWholeAnswer(await response.json());
-    if (whole.content) onContent(whole.content);
-    return whole;
-  }
   const onSilence = () => silence.abort(new SilentStreamError(limits.silenceMs));
   const timer = setTimeout(onSilence, limits.silenceMs);
   try {

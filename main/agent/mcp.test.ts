@@ -35,7 +35,7 @@ function scripted(): string {
       const { id, method, params = {}, result, error } = JSON.parse(line);
       if (method === 'initialize') send({ id, result: {} });
       if (method === 'tools/list')
-        send({ id, result: params.cursor ? { tools: [{ name: 'b' }] } : { tools: [{ name: 'a' }], nextCursor: 'x' } });
+        send({ id, result: params.cursor ? { tools: [{ name: 'b' }] } : { tools: [null, { name: 'a' }, {}], nextCursor: 'x' } });
       if (method !== 'tools/call') return held?.push({ method, result, error, params });
       const { name, arguments: args } = params;
       if (name === 'first') held = id;

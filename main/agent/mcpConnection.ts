@@ -1,6 +1,7 @@
 // The conversation with one MCP server: JSON-RPC 2.0, one message a line, over the standard streams of its process.
 import type { ChildProcess } from 'node:child_process';
 import { AbortedError } from '../core/abort.js';
+import { parseRecord } from '../core/json.js';
 import { killProgram } from '../core/processes.js';
 
 interface Waiting {
@@ -47,8 +48,8 @@ export function connectMcp(program: ChildProcess, onNotification: (method: strin
 }
 
 function receive(connection: McpConnection, line: string, onNotification: (method: string) => void) {
-  const message = parseMessage(line);
-  if (!message) return;
+  const message: Message | undefined = parseRecord(line);
+  if (!message) return; // a log line
   const { id, method, result, error } = message;
   if (typeof method === 'string') {
     // Requests of the server have ids of their own, which may equal one of ours.
@@ -60,15 +61,6 @@ function receive(connection: McpConnection, line: string, onNotification: (metho
   const request = typeof id === 'number' ? connection.waiting.get(id) : undefined;
   if (error) request?.reject(new Error(error.message || JSON.stringify(error)));
   else request?.resolve(result);
-}
-
-function parseMessage(line: string): Message | undefined {
-  try {
-    const message: unknown = JSON.parse(line);
-    return typeof message === 'object' && message !== null ? message : undefined;
-  } catch {
-    return undefined; // a log line
-  }
 }
 
 function write({ program }: McpConnection, message: Record<string, unknown>) {

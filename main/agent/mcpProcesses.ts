@@ -84,7 +84,7 @@ async function storeTools({ id }: McpServer, connection: McpConnection) {
       tools?: McpTool[];
       nextCursor?: string;
     };
-    tools.push(...(page.tools ?? []));
+    tools.push(...(page.tools ?? []).filter((tool) => typeof tool?.name === 'string'));
     cursor = page.nextCursor;
   } while (cursor);
   updateMcpServer(id, { tools });

@@ -8,6 +8,7 @@ import {
 } from '../../common/modelProvider.js';
 import { parseColumn } from '../core/columns.js';
 import { getDatabase } from '../core/database.js';
+import { isRecord } from '../core/json.js';
 import { encryptSecret, isEncrypted, readSecret } from '../core/secrets.js';
 
 type StoredProvider = Omit<ModelProvider, 'models' | 'custom_params' | 'request_override_patch'> &
@@ -104,6 +105,5 @@ function normalizeCustomParams(input: unknown): CustomParam[] {
 }
 
 function normalizeOverridePatch(input: unknown): Record<string, unknown> {
-  const isRecord = typeof input === 'object' && input !== null && !Array.isArray(input);
-  return isRecord ? (input as Record<string, unknown>) : {};
+  return isRecord(input) ? input : {};
 }

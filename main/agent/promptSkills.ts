@@ -7,9 +7,9 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import type { PromptSkill } from '../../common/records/promptSkill.js';
 import { applicationRoot, workerFile } from '../core/application.js';
-import { parseColumn } from '../core/columns.js';
 import { getDataDir } from '../core/dataDir.js';
 import { pathIn, replaceFileSync } from '../core/files.js';
+import { parseRecord } from '../core/json.js';
 import { removeFromAgents } from '../records/agentLists.js';
 import { SKILL_FILE } from './skillFolders.js';
 import { folderNameOf, parseFrontmatter } from './skillText.js';
@@ -59,8 +59,7 @@ export async function restBundledSkills(): Promise<void> {
 function changeMeta<T>(skillsDir: string, change: (meta: Meta) => T): T {
   const path = join(skillsDir, META_FILE);
   const stored = existsSync(path) ? readFileSync(path, 'utf8') : '';
-  const parsed = parseColumn<unknown>(stored, {});
-  const meta = (typeof parsed === 'object' && !Array.isArray(parsed) ? parsed : {}) as Meta;
+  const meta = (parseRecord(stored) ?? {}) as Meta;
   const result = change(meta);
   const changed = JSON.stringify(meta, null, 2);
   if (changed !== stored) replaceFileSync(path, changed);

@@ -1,6 +1,7 @@
 // The core tools as a model sees them, and the form in which every tool is sent.
 import type { McpTool } from '../../common/records/mcpServer.js';
 import type { FunctionDef } from '../../common/records/skill.js';
+import { isRecord } from '../core/json.js';
 import type { ToolDefinition } from './callLLM.js';
 
 export const KB_TOOL_NAMES = ['kb_list', 'kb_search', 'kb_stats'];
@@ -107,9 +108,6 @@ export const coreToolDefs = [
   ),
 ];
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** Some services refuse a function without parameters, so that an empty list gets one that nobody fills in. */
 export function normalizeFunctionSchema<T>(definition: T): T {
   if (!isRecord(definition)) return definition;
@@ -126,10 +124,12 @@ export function normalizeFunctionSchema<T>(definition: T): T {
   };
 }
 
-/** MCP servers call a tool's parameters `inputSchema`. */
-export function mcpToolToOpenAIFunction(tool: McpTool): FunctionDef {
-  const { inputSchema, ...definition } = tool;
-  return definition.parameters ? definition : { ...definition, parameters: inputSchema };
+/**
+ * MCP servers call a tool's parameters `inputSchema`. What else they tell of a tool stays here: model services refuse a
+ * function with fields that they don't know.
+ */
+export function mcpToolToOpenAIFunction({ name, description, parameters, inputSchema }: McpTool): FunctionDef {
+  return { name, description, parameters: parameters ?? inputSchema };
 }
 
 /** The tool through which a model loads the instructions of a prompt skill. */

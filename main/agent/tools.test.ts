@@ -83,7 +83,10 @@ test('the tools of MCP servers are offered once by name, and never under a reser
     promptSkillDirs: ['none'],
     mcpIds: [
       add('first', [{ name: 'search', inputSchema: schema('a') }, { name: 'run_command' }, { name: 'use_skill' }]),
-      add('second', [{ name: 'search', inputSchema: schema('b') }, { name: 'now' }]),
+      add('second', [
+        { name: 'search', inputSchema: schema('b') },
+        { name: 'now', ...{ title: 'Now', annotations: {} } },
+      ]),
       add('disabled', [{ name: 'hidden' }], false),
       'gone',
     ],
@@ -91,7 +94,10 @@ test('the tools of MCP servers are offered once by name, and never under a reser
   const offered = buildToolsList(selection, []).map((tool) => tool.function);
   expect(offered.map(({ name }) => name)).toEqual(['file_ops', 'run_command', 'search', 'now']);
   expect(offered[2]?.parameters).toEqual(schema('a'));
-  expect(offered[3]?.parameters).toMatchObject({ type: 'object', properties: { _placeholder: { type: 'string' } } });
+  expect(offered[3]).toEqual({
+    name: 'now',
+    parameters: { type: 'object', properties: { _placeholder: expect.anything() } },
+  });
   expect(await run('search', {}, selection)).toEqual({
     error: expect.stringMatching(/^MCP tool search failed: Failed to start/),
   });

@@ -3,6 +3,7 @@ import type { ToolCall } from '../../common/chat.js';
 import type { PromptSkill } from '../../common/records/promptSkill.js';
 import type { FunctionDef } from '../../common/records/skill.js';
 import { throwIfAborted } from '../core/abort.js';
+import { parseRecord } from '../core/json.js';
 import { addedTools } from './addedTools.js';
 import type { ToolDefinition } from './callLLM.js';
 import { executeCoreToolCall } from './coreTools.js';
@@ -15,6 +16,7 @@ import {
   useSkillTool,
 } from './toolCatalogue.js';
 import type { ToolContext, ToolSelection } from './toolContext.js';
+import { getWorkspaceDir } from './workspace.js';
 
 type Args = Record<string, unknown>;
 
@@ -44,18 +46,14 @@ export function buildToolsList(selection: ToolSelection, promptSkills: PromptSki
 
 /** Arguments that are no JSON record count as none. */
 export function parseArguments(call: ToolCall): Args {
-  try {
-    const args = JSON.parse(call.function?.arguments || '{}');
-    return typeof args === 'object' && args !== null && !Array.isArray(args) ? args : {};
-  } catch {
-    return {};
-  }
+  return parseRecord(call.function?.arguments ?? '') ?? {};
 }
 
 /** Runs one call. A failure is a result that the model can read; only an abort rejects. */
 export async function executeToolCall(call: ToolCall, args: Args, context: ToolContext): Promise<unknown> {
   const name = call.function?.name ?? '';
   try {
+    getWorkspaceDir(context.conversationId); // an earlier call may have removed it
     if (name === 'use_skill') return await loadPromptSkill(args.skill_name, context);
     if (CORE_TOOL_NAMES.includes(name)) return await executeCoreToolCall(name, args, context);
     const { fromSkills, fromMcp } = addedTools(context.selection);
