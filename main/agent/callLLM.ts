@@ -53,9 +53,8 @@ const isCloud = (providerId: string) => providerId.startsWith('cloud:');
 function findRoute(providerId: string, modelId: string): Route {
   const token = requireCloudToken();
   if (isCloud(providerId)) {
-    const asChat = resolveCloudModelId(modelId, 'chat');
-    const cloudModelId = asChat.cloudModelId ?? resolveCloudModelId(modelId, 'vision').cloudModelId;
-    return { url: `${getCloudGatewayUrl()}/chat/completions`, key: token, model: asChat.pureModelId, cloudModelId };
+    const { pureModelId, cloudModelId } = resolveCloudModelId(modelId, 'chat', 'vision');
+    return { url: `${getCloudGatewayUrl()}/chat/completions`, key: token, model: pureModelId, cloudModelId };
   }
   if (!getAllowCustomProvider()) throw new Error('Custom provider is disabled by admin');
   const { api_base, api_key } = getProviderConfig(providerId);

@@ -27,17 +27,11 @@ test('a model key names the exact cloud record, or none where it could mean seve
     model(3, 'b', 'X'),
     model(4, 'a', 'Z#@1'),
     model(5, 'c', 'X', 'image'),
+    model(6, 'a', 'X', 'vision'),
+    model(7, 'd', 'X', 'vision'),
   ]);
-  const ids = (keys: string[]) => keys.map((key) => resolveCloudModelId(key, 'chat').cloudModelId);
-  expect(ids(['a#@Y', 'a#@Z#@1', 'a#@W', 'a', 'b', 'c', ''])).toEqual([
-    2,
-    4,
-    undefined,
-    undefined,
-    3,
-    undefined,
-    undefined,
-  ]);
+  const ids = (keys: string[]) => keys.map((key) => resolveCloudModelId(key, 'chat', 'vision').cloudModelId);
+  expect(ids(['a#@Y', 'a#@Z#@1', 'a#@W', 'a', 'b', 'c', 'd'])).toEqual([2, 4, undefined, undefined, 3, undefined, 7]);
   expect(resolveCloudModelId('a#@Y').pureModelId).toBe('a');
 });
 

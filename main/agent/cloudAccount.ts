@@ -65,13 +65,13 @@ interface ResolvedCloudModel {
   cloudModelId?: number;
 }
 
-export function resolveCloudModelId(key: string, expectedType?: CloudModel['type']): ResolvedCloudModel {
+/** Looks among the models of the first type, and of each further one only when none has matched before. */
+export function resolveCloudModelId(key: string, ...types: CloudModel['type'][]): ResolvedCloudModel {
   const { modelId, providerName } = splitCloudModelKey(key);
-  const matches = models.filter(
-    (model) =>
-      model.model_id === modelId &&
-      (!expectedType || model.type === expectedType) &&
-      (!providerName || model.provider_name === providerName),
+  const named = models.filter(
+    (model) => model.model_id === modelId && (!providerName || model.provider_name === providerName),
   );
+  const type = types.find((each) => named.some((model) => model.type === each));
+  const matches = named.filter((model) => !types.length || model.type === type);
   return { pureModelId: modelId, cloudModelId: providerName || matches.length === 1 ? matches[0]?.id : undefined };
 }
