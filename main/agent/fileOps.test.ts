@@ -91,13 +91,14 @@ test('a model finds its way through folders', async () => {
   expect((await run({ action: 'tree', path: '.' })).tree).toMatch(/(│ {3}| {4})└── note\.txt \(3B\)/);
 });
 
-test('long folders and long files are cut, not refused', async () => {
+test('long folders and long texts are cut', async () => {
   for (let index = 0; index < 600; index++) writeFileSync(inWorkspace(`${index}`), '');
   expect(await run({ action: 'tree' })).toMatchObject({ count: 500, truncated: true });
   writeFileSync(inWorkspace('big'), `a${'字'.repeat(2_000_000)}`);
   const big = await run({ action: 'read', path: 'big' });
   expect(big).toMatchObject({ truncated: true, size: 6_000_001 });
   expect(big.content).toMatch(/^a字+$/);
+  expect(await run({ action: 'read_json', path: 'big' })).toMatchObject({ error: expect.stringContaining('超过 1MB') });
 });
 
 test('the user sees what a write would do', async () => {

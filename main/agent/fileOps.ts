@@ -21,6 +21,8 @@ import { validateReadPath, validateWritePath } from './workspacePaths.js';
 const MAX_TREE_LINES = 500;
 /** Far more than a model gets to read; a longer text would hold up everybody else. */
 const MAX_READ_BYTES = 4 * 1024 * 1024;
+/** Larger JSON takes too long to be read in one go. */
+const MAX_JSON_BYTES = 1024 * 1024;
 const LOOK_AT_ONCE = 64;
 
 export interface FileOpsArgs {
@@ -190,7 +192,7 @@ const actions: Record<string, Action> = {
   },
   async read_json(args, { readable, signal }) {
     const path = readable(args.path);
-    await sizeOf(path);
+    if ((await sizeOf(path)) > MAX_JSON_BYTES) return { error: 'JSON 文件超过 1MB，请用 run_command 取出需要的部分' };
     return { data: JSON.parse(await readFile(path, { encoding: 'utf8', signal })), path };
   },
   async write_json(args, { writable }) {

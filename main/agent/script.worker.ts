@@ -1,7 +1,11 @@
 // Runs one script in a process of its own, which its parent ends after the answer or at the time limit.
 import { writeFileSync } from 'node:fs';
+import { serialize } from 'node:v8';
 import { createFileOps, createShellOps } from './scriptFacades.js';
 import type { ScriptEnd, ScriptOrder } from './scriptRunner.js';
+
+/** More would hold up the back end, and a model reads no more than the beginning of a result. */
+const MAX_RESULT_BYTES = 1024 * 1024;
 
 function answer(end: ScriptEnd) {
   process.send?.(end);
@@ -12,10 +16,19 @@ function fail(error: unknown) {
 }
 
 function succeed(result: unknown) {
+  const size = sizeOf(result);
+  if (size === undefined) return succeed(JSON.parse(JSON.stringify(result) ?? 'null')); // without functions and the like
+  if (size <= MAX_RESULT_BYTES) return answer({ result });
+  const text = typeof result === 'string' ? result : JSON.stringify(result);
+  answer({ result: text.slice(0, MAX_RESULT_BYTES) });
+}
+
+/** Nothing for what cannot cross between processes. */
+function sizeOf(result: unknown): number | undefined {
   try {
-    answer({ result });
+    return serialize(result).length;
   } catch {
-    answer({ result: JSON.parse(JSON.stringify(result) ?? 'null') }); // it holds functions or the like
+    return undefined;
   }
 }
 

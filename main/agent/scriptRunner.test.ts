@@ -45,6 +45,12 @@ test.each([
   expect(message).toMatch(error);
 });
 
+test('of a result that would hold up everybody only the beginning comes back', async () => {
+  const { result } = await executeSkillSandbox('return Array.from({ length: 500_000 }, (_, id) => ({ id }))', {});
+  expect(result).toMatch(/^\[\{"id":0\},/);
+  expect(result).toHaveLength(1024 * 1024);
+});
+
 test('a script that eats all memory fails alone', async () => {
   const script = 'const kept = []; for (;;) kept.push(new Array(1e6).fill(kept.length));';
   expect(await executeSkillSandbox(script, {})).toMatchObject({

@@ -88,10 +88,15 @@ async function runCall(turn: ChatTurn, call: ToolCall, args: Args): Promise<Outc
 function toText(result: unknown): string {
   if (typeof result === 'string') return result;
   try {
-    return JSON.stringify(result ?? null);
+    return JSON.stringify(result ?? null, (_key, value) => (isLostInJson(value) ? String(value) : value));
   } catch (error) {
     return JSON.stringify({ error: (error as Error).message }); // a script may return what JSON cannot hold
   }
+}
+
+/** A script may answer with numbers that JSON turns into null or refuses. */
+function isLostInJson(value: unknown): boolean {
+  return typeof value === 'bigint' || (typeof value === 'number' && !Number.isFinite(value));
 }
 
 function limitToolResult(text: string): string {
