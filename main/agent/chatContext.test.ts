@@ -36,7 +36,11 @@ const image = (name: string): ChatAttachment => ({
   data: `data:image/png;${name}`,
 });
 
-function contextOf(input: Partial<BotInput> = {}, signal = new AbortController().signal): Promise<ModelMessage[]> {
+function contextOf(
+  input: Partial<BotInput> = {},
+  signal = new AbortController().signal,
+  history = readRecentMessages(conversation.id),
+): Promise<ModelMessage[]> {
   const bot = createBot({ name: '助手', ...input });
   return buildContext({
     bot,
@@ -52,7 +56,7 @@ function contextOf(input: Partial<BotInput> = {}, signal = new AbortController()
     promptSkills: [],
     workspace: '/workspace',
     recentImages: () => readRecentImages(conversation.id),
-    history: readRecentMessages(conversation.id),
+    history,
     signal,
   });
 }
@@ -139,7 +143,10 @@ test('the question is looked up in the knowledge base together with what was sai
     add('assistant', `答${text}`);
   }
   add('user', '怎么关机');
-  const [base, chunks, only] = (await contextOf({ kb_category_ids: ['k'], kb_only: 1 })).map(({ content }) => content);
+  const history = readRecentMessages(conversation.id);
+  add('assistant', '[上一轮已被新消息中断]');
+  const context = await contextOf({ kb_category_ids: ['k'], kb_only: 1 }, undefined, history);
+  const [base, chunks, only] = context.map(({ content }) => content);
   expect(embedText.mock.calls[0]?.[0]).toBe('Q: 你好\nA: 答你好\nQ: 再说\nA: 答再说\nQ: 怎么关机');
   expect(searchHybrid).toHaveBeenCalledWith(expect.anything(), '怎么关机', ['d1'], 5, 0.3);
   expect(base).toContain('- 分类「手册」(1 个就绪文档, 另 1 个待向量化): 说明书');

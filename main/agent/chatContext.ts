@@ -18,12 +18,12 @@ interface ContextSubject extends PromptSubject {
 export async function buildContext(subject: ContextSubject): Promise<ModelMessage[]> {
   const { bot, conversation, modelId, selection, promptSkills, history, signal } = subject;
   const { kbCategoryIds } = selection;
-  const question = history.at(-1)?.content ?? '';
+  const question = history.at(-1);
   const summary = getSummary(conversation.id)?.summary;
   const system = [
     buildSystemPrompt(subject),
     kbCategoryIds.length &&
-      (await retrieveKnowledge(kbCategoryIds, question, getSpokenMessages(conversation.id).slice(0, -1), signal)),
+      (await retrieveKnowledge(kbCategoryIds, question?.content ?? '', spokenBefore(question), signal)),
     kbCategoryIds.length && bot.kb_only && KNOWLEDGE_ONLY,
     promptSkills.length &&
       `你有以下 Skills 技能可用：${promptSkills.map(({ name }) => name).join(', ')}。当用户的请求与某个技能匹配时，` +
@@ -44,4 +44,13 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
       `about ${estimateMessagesTokens([...system, ...fitting])} tokens`,
   );
   return [...system, ...fitting];
+}
+
+/** Without what a replaced turn has stored after the question. */
+function spokenBefore(question: Message | undefined) {
+  const spoken = getSpokenMessages(question?.conversation_id ?? '');
+  return spoken.slice(
+    0,
+    spoken.findIndex(({ id }) => id === question?.id),
+  );
 }

@@ -186,6 +186,18 @@ test.each([
   },
 );
 
+test('whoever waits for the turns to end is not kept by a message that comes meanwhile', async () => {
+  const started = busyTurn();
+  const first = send('运行');
+  await started();
+  const ended = cancelTurnsAndWait();
+  model.replies = [() => {}];
+  const second = send('再来');
+  await ended;
+  expect(isChatActive(conversation.id)).toBe(false);
+  await Promise.all([first, second]);
+});
+
 test('a conversation deleted in the middle of a turn is gone for good', async () => {
   const started = busyTurn();
   const turn = send('运行');
@@ -224,6 +236,25 @@ test('after 25 rounds of calls the model answers without tools', async () => {
   expect(model.requests).toHaveLength(26);
   expect(model.requests.map(({ tools }) => tools?.length ?? 0)).toEqual([...Array(25).fill(2), 0]);
   expect(stored().at(-1)).toBe('assistant: 到此为止');
+});
+
+test('an agent can delete its whole folder and go on, and reads numbers that JSON does not know', async () => {
+  useBot({ tool_approval: 'off', skill_ids: ['builtin_calculator'] });
+  model.replies = [
+    { calls: [['file_ops', { action: 'delete', path: '.' }]] },
+    {
+      calls: [
+        ['run_command', command('1')],
+        ['calculator', { expression: '1 / 0' }],
+      ],
+    },
+    { content: '好' },
+  ];
+  await send('清空');
+  expect(toolResults(2).slice(1)).toEqual([
+    expect.stringContaining('"exit_code":0'),
+    '{"expression":"1 / 0","result":"Infinity"}',
+  ]);
 });
 
 test('a long result is cut for the model and the store', async () => {

@@ -56,8 +56,12 @@ export function cancelChat(conversationId: string, requestId?: string | null): b
 /** Cancels the turns of these conversations, or all, and waits until they and their tools have ended. */
 export async function cancelTurnsAndWait(conversationIds?: string[]): Promise<void> {
   const isConcerned = (id: string) => !conversationIds || conversationIds.includes(id);
-  for (const id of [...activeControllers.keys()].filter(isConcerned)) cancelChat(id);
-  await Promise.all([...unfinished].filter(([, id]) => isConcerned(id)).map(([ended]) => ended));
+  for (;;) {
+    for (const id of [...activeControllers.keys()].filter(isConcerned)) cancelChat(id);
+    const ending = [...unfinished].filter(([, id]) => isConcerned(id)).map(([ended]) => ended);
+    if (!ending.length) return;
+    await Promise.all(ending); // meanwhile a newer message may have started another turn
+  }
 }
 
 function markChatRequestCanceled(requestId: string, reason: CancelReason = 'user'): void {

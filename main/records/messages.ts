@@ -59,10 +59,10 @@ export function getNewestMessages(conversationId: string, limit: number, skip = 
 }
 
 /** What user and assistant wrote, without attachments and tool calls. */
-export function getSpokenMessages(conversationId: string): Pick<Message, 'role' | 'content'>[] {
+export function getSpokenMessages(conversationId: string): Pick<Message, 'id' | 'role' | 'content'>[] {
   return getDatabase()
-    .prepare<[string], Pick<Message, 'role' | 'content'>>(
-      `SELECT role, content FROM messages WHERE conversation_id = ? AND role IN ('user', 'assistant')
+    .prepare<[string], Pick<Message, 'id' | 'role' | 'content'>>(
+      `SELECT id, role, content FROM messages WHERE conversation_id = ? AND role IN ('user', 'assistant')
        ORDER BY created_at, rowid`,
     )
     .all(conversationId);
