@@ -117,3 +117,48 @@ test('a prompt skill is written by hand, or found in a market and installed', as
   await card('weekly-report').waitFor();
   await card('travel-plan').waitFor();
 });
+
+test('a persona is filled from a preset and rewritten by a model; a late answer finds its form gone', async () => {
+  await openAddress(page, '#/personas');
+  await button('新建人格').click();
+  await button('选择预设').click();
+  const picker = page.getByRole('dialog', { name: '选择预设人格' });
+  await picker.getByRole('button', { name: '生活健康' }).click();
+  expect(await picker.getByRole('listitem').count()).toBe(22);
+  await picker.getByPlaceholder('搜索预设...').fill('睡眠');
+  await picker.getByRole('button', { name: '睡眠顾问' }).click();
+  expect(await field('名称').inputValue()).toBe('睡眠顾问');
+
+  await cloud.control('POST /replies', [{ content: '改好的提示词' }, { content: '来晚了' }]);
+  const refused = { status: 400, body: { error: { message: '这个模型正在休息' } } };
+  await cloud.control('POST /rules', { match: { path: '/api/gateway/*' }, times: 1, then: refused });
+  await button('AI 优化提示词').click();
+  const optimizer = page.getByRole('dialog', { name: '选择 AI 模型优化提示词' });
+  for (const [label, option] of [
+    ['服务商', 'Cloud Models'],
+    ['模型', 'GPT-4o mini · 标准线路'],
+  ] as const) {
+    await optimizer.getByRole('combobox', { name: label }).click();
+    await page.getByRole('option', { name: option }).click();
+  }
+  await optimizer.getByRole('button', { name: '开始优化' }).click();
+  await optimizer.getByText('这个模型正在休息').waitFor();
+  await optimizer.getByRole('button', { name: '开始优化' }).click();
+  await optimizer.waitFor({ state: 'detached' });
+  expect(await field('系统提示词').inputValue()).toBe('改好的提示词');
+
+  await cloud.control('POST /rules', {
+    match: { path: '/api/gateway/*' },
+    then: { pass: true, delay_ms: 500 },
+  });
+  await button('AI 优化提示词').click();
+  await optimizer.getByRole('button', { name: '开始优化' }).click();
+  await page.mouse.click(5, 5);
+  await optimizer.waitFor({ state: 'detached' });
+  await button('创建').click();
+  await card('睡眠顾问').getByText('改好的提示词').waitFor();
+  await card('睡眠顾问').getByRole('button', { name: '编辑' }).click();
+  await button('AI 优化提示词').click();
+  await optimizer.getByRole('button', { name: '优化中...' }).waitFor({ state: 'detached' });
+  expect(await field('系统提示词').inputValue()).toBe('改好的提示词');
+});

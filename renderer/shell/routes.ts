@@ -41,7 +41,7 @@ export const routes: RouteRecordRaw[] = [
       page('models', 'models', '模型服务', () => import('../views/settings/ModelsView.vue')),
       { path: 'video-models', redirect: { name: 'models', query: { tab: 'video' } } },
       page('ai-matting', 'aiMatting', 'AI 抠图'),
-      page('personas', 'personas', '人格规则'),
+      page('personas', 'personas', '人格规则', () => import('../views/personas/PersonaView.vue')),
       page('tools', 'tools', '小工具', () => import('../views/tools/SkillView.vue')),
       page('skills', 'skills', 'Skills技能', () => import('../views/prompt-skills/SkillsView.vue')),
       page('mcps', 'mcps', 'MCP技能', () => import('../views/mcps/McpView.vue')),

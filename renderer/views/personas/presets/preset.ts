@@ -1,0 +1,4 @@
+export interface Preset {
+  name: string;
+  prompt: string;
+}
