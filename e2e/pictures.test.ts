@@ -124,7 +124,7 @@ test('pictures are gathered across categories, pages and searches, in the order 
   await picker.getByPlaceholder('搜索...').fill('图片 7.');
   await choose('图片 7.png');
   await picker.getByText('已选 3 张').waitFor();
-  await picker.getByRole('button', { name: '确定' }).click();
+  await picker.getByRole('button', { name: '确定' }).dblclick();
   expect(await events()).toEqual(['picked /pictures/图片 88.png,/pictures/图片 64.png,/pictures/图片 7.png']);
 
   await click('取图');
