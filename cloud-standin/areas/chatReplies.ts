@@ -161,6 +161,15 @@ function improvePrompt(text: string): string {
     : `${line}, clear subject, balanced composition, soft natural side light, harmonious colours, rich detail`;
 }
 
+function improvePersona(text: string): string {
+  return `${text.trim()}
+
+补充规则：
+- 信息不足时先提一个问题，不自行猜测。
+- 先给结论，再说明理由。
+- 遇到职责以外的请求，礼貌说明，并指出可以找谁。`;
+}
+
 function chat(text: string): string {
   return `## 关于「${shorten(text, 30)}」
 
@@ -201,5 +210,6 @@ export async function replyTo({ messages, stream, maxTokens, tools }: ChatReques
     const isTitle = maxTokens === 30;
     return say(isTitle ? said.trim().slice(0, 10) : `对话围绕「${shorten(said, 40)}」展开，相关要点均已确认。`);
   }
-  return say(!tools.length && system ? improvePrompt(text) : chat(text));
+  if (tools.length || !system) return say(chat(text));
+  return say(system.includes('系统提示词') ? improvePersona(text) : improvePrompt(text));
 }
