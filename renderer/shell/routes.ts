@@ -1,6 +1,6 @@
 // Every address of the application. A page without a view of its own shows the quiet page; an area replaces it by
 // naming its view at the end of the line: page('chat', 'chat', '对话', () => import('../views/chat/ChatView.vue')).
-import type { Component } from 'vue';
+import { type Component, defineAsyncComponent, h } from 'vue';
 import type { RouteRecordRaw } from 'vue-router';
 import MainLayout from './layout/MainLayout.vue';
 import LoginView from './login/LoginView.vue';
@@ -22,7 +22,9 @@ type View = () => Promise<{ default: Component }>;
 const developing: View = () => import('./DevelopingView.vue');
 
 function page(path: string, name: string, title: string, view?: View): RouteRecordRaw {
-  return { path, name, component: view ?? developing, meta: { title, hasPage: Boolean(view) } };
+  // The frame changes at once and the page follows with its code; the router's own lazy loading holds back both.
+  const Page = defineAsyncComponent(view ?? developing);
+  return { path, name, component: { render: () => h(Page) }, meta: { title, hasPage: Boolean(view) } };
 }
 
 export const routes: RouteRecordRaw[] = [
