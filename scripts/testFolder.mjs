@@ -1,0 +1,10 @@
+// Gives a test run one folder for all its temporary files, and removes it at the end: a test that fails leaves some.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+export default function setUpFolder() {
+  const folder = mkdtempSync(join(tmpdir(), 'trellisk-tests-'));
+  process.env.TMPDIR = folder;
+  return () => rmSync(folder, { recursive: true, force: true });
+}
