@@ -8,6 +8,7 @@ import { pauseBackgroundWork } from './core/gate.js';
 import { backfillAtStart } from './gallery/archive.js';
 
 export { getWindowCloseBehavior } from './core/closeBehavior.js';
+export { installAtQuit, scheduleFirstUpdateCheck } from './core/updates.js';
 export { serveRelay } from './files/relay.js';
 export { serveStoredFile } from './files/storedFile.js';
 export { operations } from './operations.js';

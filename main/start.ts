@@ -20,7 +20,6 @@ import { isPackaged, readEnvironment } from './core/environment.js';
 import { passGate } from './core/gate.js';
 import { createAppIcon } from './core/icon.js';
 import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig.js';
-import { installAtQuit, scheduleFirstUpdateCheck } from './core/updates.js';
 import { getDesktopDir, getUserDataDir } from './core/userData.js';
 import { registerWindow } from './core/windows.js';
 
@@ -66,7 +65,7 @@ async function quit(relaunch?: Resumed) {
   server?.close();
   lock.release();
   if (relaunch) startAgain(relaunch);
-  else installAtQuit();
+  else services?.installAtQuit();
   process.exit(0);
 }
 
@@ -210,7 +209,7 @@ async function start() {
   lock.serve(answerOtherStart);
   if (window) await window.show();
   else console.log(announceTab());
-  if (isPackaged()) scheduleFirstUpdateCheck();
+  if (isPackaged()) services?.scheduleFirstUpdateCheck();
 }
 
 start().catch(async (error) => {
