@@ -25,7 +25,8 @@ import { getDesktopDir, getUserDataDir } from './userData.js';
 
 const MIGRATION_FILE_LIMIT = 20_000;
 const SHOWN_CONFLICTS = 50;
-const COPIED_AT_ONCE = 16;
+/** A large file keeps one of the process's four threads for files busy; pictures must still load through another. */
+const COPIED_AT_ONCE = 3;
 
 interface Move {
   from: string;
@@ -141,11 +142,19 @@ async function copyAll({ move, strategy, isOfThisStart, counts, onProgress }: Co
   }
 
   const files = found.filter((path) => path !== DATABASE_FILE);
-  for await (const batch of inBatches(files, COPIED_AT_ONCE)) {
-    const outcomes = await Promise.allSettled(batch.map(copyOne)); // none may still be writing when this ends
-    const failure = outcomes.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
-    if (failure) throw failure.reason;
+  const waiting = files.toReversed();
+  async function copyWaiting() {
+    for (let path = waiting.pop(); path; path = waiting.pop()) await copyOne(path);
   }
+  const copiers = Array.from({ length: COPIED_AT_ONCE }, () =>
+    copyWaiting().catch((error) => {
+      waiting.length = 0;
+      throw error;
+    }),
+  );
+  const outcomes = await Promise.allSettled(copiers); // none may still be writing when this ends
+  const failure = outcomes.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined;
+  if (failure) throw failure.reason;
   // The database comes last: until then, a migration that broke off begins again as if nothing had come over.
   if (files.length < found.length) await copyOne(DATABASE_FILE);
 }

@@ -27,7 +27,8 @@ const COLUMNS: { table: string; column: string; rebase: (value: string) => strin
 export async function rebaseStoredPaths(): Promise<void> {
   for (const { table, column, rebase } of COLUMNS) {
     const ids = getDatabase().prepare<[], number>(`SELECT rowid FROM ${table} WHERE ${column} <> ''`).pluck().all();
-    for await (const batch of inBatches(ids)) {
+    for await (const batch of inBatches(ids, 50)) {
+      // some rows hold whole pictures
       const database = getDatabase();
       const read = database.prepare<[number], string>(`SELECT ${column} FROM ${table} WHERE rowid = ?`).pluck();
       const write = database.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`);
