@@ -133,7 +133,7 @@ test('a lost file shows as missing until the sweep takes its entry; removal leav
   rmSync(lost);
   await page.reload();
   await page.getByPlaceholder('搜索图片名称...').fill('photo-39');
-  await page.getByText('文件丢失或损坏').waitFor();
+  await page.getByText('图片丢失或损坏').waitFor();
   await click('同步检测');
   expect(await message()).toBe('检测完成：检查 40 项，移除 1 条失效记录');
   await click('知道了');

@@ -1,7 +1,7 @@
 import { decodeBase64 } from './base64';
 import { stripImageMetadata } from './imageMetadata';
 
-const IMAGE_EXTS = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'svg'];
+export const IMAGE_EXTS = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'svg'];
 
 export interface LoadedImage {
   path: string;
