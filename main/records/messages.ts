@@ -9,11 +9,13 @@ function parseMessage(row: MessageRow): Message {
   return { ...row, attachments: parseColumn(row.attachments, []), tool_calls: parseColumn(row.tool_calls, []) };
 }
 
-/** A conversation's messages in the order in which they were added, also within one millisecond. */
-export function getMessages(conversationId: string): Message[] {
+/** A conversation's messages, or those since a time, in the order in which they were added, also within one millisecond. */
+export function getMessages(conversationId: string, since = ''): Message[] {
   const rows = getDatabase()
-    .prepare<[string], MessageRow>('SELECT * FROM messages WHERE conversation_id = ? ORDER BY created_at, rowid')
-    .all(conversationId);
+    .prepare<[string, string], MessageRow>(
+      'SELECT * FROM messages WHERE conversation_id = ? AND created_at >= ? ORDER BY created_at, rowid',
+    )
+    .all(conversationId, since);
   return rows.map(parseMessage);
 }
 

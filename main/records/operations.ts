@@ -8,7 +8,7 @@ import {
   updateConversationModel,
   updateConversationTitle,
 } from './conversations.js';
-import { getMessages } from './messages.js';
+import { getMessages, getNewestMessages } from './messages.js';
 import { createPersona, deletePersona, getPersona, listPersonas, updatePersona } from './personas.js';
 import {
   createCategory,
@@ -49,6 +49,7 @@ export const conversationOperations = {
   updateConversationImageModel,
   deleteConversation,
   getMessages,
+  getNewestMessages: (conversationId: string, limit: number) => getNewestMessages(conversationId, limit),
 };
 
 export const usageOperations = {

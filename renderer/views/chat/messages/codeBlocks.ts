@@ -13,6 +13,15 @@ function element(name: string, className: string, ...children: (Node | string)[]
   return made;
 }
 
+/** Some lines of code. Out of sight they are not laid out, and only their size is known. */
+function createPiece(text: string): HTMLElement {
+  const piece = element('span', '', text);
+  const lines = text.replace(/\n$/, '').split('\n');
+  const columns = Math.max(...lines.map((line) => line.length + (line.match(/[\u2e80-\uffef]/g)?.length ?? 0)));
+  piece.style.containIntrinsicSize = `${columns}ch calc(${lines.length} * var(--code-line))`;
+  return piece;
+}
+
 export function createCodeBlock(name: string, text: string): HTMLElement {
   const language = languageOf(name);
   const label = language ? name : 'plaintext';
@@ -20,17 +29,37 @@ export function createCodeBlock(name: string, text: string): HTMLElement {
   copy.setAttribute('type', 'button');
   copy.dataset.action = 'copy-code';
   const header = element('div', 'code-block-header', element('span', 'code-lang', label), copy);
-  const code = element('code', `language-${label}`, ...splitLines(text).map((piece) => element('span', '', piece)));
-  code.dataset.language = language ?? 'plaintext';
+  const code = element('code', `language-${label}`, ...splitLines(text).map(createPiece));
+  if (language && language !== 'plaintext') code.dataset.language = language;
   return element('div', 'code-block-wrapper', header, element('pre', '', code));
 }
 
+/** How long new blocks wait, so that they are laid out when they are asked whether they can be seen */
+const LAYOUT_MS = 50;
+
+const drawn = new Set<Element>();
 const waiting: HTMLElement[] = [];
 let isColouring = false;
 
-/** For blocks that are complete and in the page. */
-export function colourCode(root: ParentNode) {
-  waiting.push(...root.querySelectorAll<HTMLElement>('code[data-language]:not([data-language="plaintext"])'));
+/** For blocks that are complete. Colours make many elements, so only what comes near the reader gets them. */
+export function colourCode(root: Element) {
+  if (!drawn.size) setTimeout(colourDrawn, LAYOUT_MS);
+  drawn.add(root);
+}
+
+function colourDrawn() {
+  for (const root of drawn) colourVisible(root);
+  drawn.clear();
+}
+
+document.addEventListener('contentvisibilityautostatechange', (event) => {
+  if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) colourVisible(event.target as Element);
+});
+
+function colourVisible(root: Element) {
+  for (const code of root.querySelectorAll<HTMLElement>('code[data-language]')) {
+    if (code.checkVisibility({ contentVisibilityAuto: true })) waiting.push(code);
+  }
   if (!isColouring) void colourWaiting();
 }
 
@@ -38,8 +67,10 @@ async function colourWaiting() {
   isColouring = true;
   for (let code = waiting.pop(); code; code = waiting.pop()) {
     const text = code.textContent;
-    if (!code.isConnected) continue;
-    const pieces = await colour(code.dataset.language ?? '', text);
+    const { language } = code.dataset;
+    if (!language || !code.isConnected) continue;
+    delete code.dataset.language; // its colours are on their way
+    const pieces = await colour(language, text);
     if (pieces && code.textContent === text) drawLater(putIn(pieces, code));
   }
   isColouring = false;

@@ -51,9 +51,19 @@ test.each([
     text: '见 https://a.cn/b?c=1，然后',
     html: '见 <a href="https://a.cn/b?c=1">https://a.cn/b?c=1</a>，然后',
   },
+  {
+    why: 'bold type ends and begins without spaces',
+    text: '**一句。**下一句，他说**“好”**，再**`x`**吧',
+    html: '<strong>一句。</strong>下一句，他说<strong>“好”</strong>，再<strong><code>x</code></strong>吧',
+  },
+  {
+    why: 'and several in one sentence',
+    text: '**甲**，**乙**（**丙:**丁）',
+    html: '<strong>甲</strong>，<strong>乙</strong>（<strong>丙:</strong>丁）',
+  },
   { why: 'a line break stays one', text: 'a\nb', html: 'a<br>b' },
 ])('$why', ({ text, html }) => {
-  expect(toHtml(text).trim()).toBe(`<p>${html}</p>`);
+  expect(String(toHtml(text)).trim()).toBe(`<p>${html}</p>`);
 });
 
 test('paths and addresses end where their text does', () => {

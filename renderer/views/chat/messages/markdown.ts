@@ -5,6 +5,9 @@ import { CHINESE_STOPS } from './jumpLinks';
 const escapeHtml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
 
+/** The first word behind the opening fence */
+const languageIn = (info = '') => /^\S*/.exec(info)?.[0] ?? '';
+
 const STOP = new RegExp(`[${CHINESE_STOPS}]`);
 
 const { defaults } = new Marked({
@@ -18,26 +21,42 @@ const { defaults } = new Marked({
     },
   },
   renderer: {
-    // The whole info string is given; its first word names the language, and travels on in `lang`.
-    code({ text, lang = '' }) {
-      const name = /^\S*/.exec(lang)?.[0] ?? '';
-      return `<pre lang="${escapeHtml(name)}"><code>${escapeHtml(text)}</code></pre>`;
-    },
+    code: ({ text, lang }) => `<pre lang="${escapeHtml(languageIn(lang))}"><code>${escapeHtml(text)}</code></pre>`,
   },
 });
 
-/** In `C:\Users\.config` the backslash before the dot is none of Markdown's. Code and tags stay as they are. */
-function keepDrivePaths(source: string): string {
-  return source.replace(/(`+)[^`][\s\S]*?\1|<\/?[a-z][\w-]*(?:\s[^>]*)?>|\b[a-z]:\\[^\s<"']+/gi, (found) =>
-    /^[a-z]:/i.test(found) ? found.replaceAll('\\', '\\\\') : found,
-  );
+const CJK = '[\\p{sc=Han}\\p{sc=Hiragana}\\p{sc=Katakana}\\p{sc=Hangul}]';
+const PUNCTUATION = '(?!\\*)[\\p{P}\\p{S}]';
+const ENDING_STARS = new RegExp(`(?<=${PUNCTUATION})\\*+(?=${CJK})`, 'gu');
+const OPENING_STARS = new RegExp(`(?<=${CJK})\\*+(?=${PUNCTUATION})`, 'gu');
+/** A punctuation mark that no text uses. It is taken out again at the end. */
+const GAP = '\u2e5d';
+
+const CODE_TAG_OR_PATH = /(`+)[^`][\s\S]*?\1|<\/?[a-z][\w-]*(?:\s[^>]*)?>|\b[a-z]:\\[^\s<"']+/gi;
+const isPath = (text: string) => /^[a-z]:/i.test(text);
+
+/** Markdown has English in mind. */
+function prepareInline(source: string): string {
+  return source
+    .replace(ENDING_STARS, (stars) => stars + GAP) // in "**一句。**下一句" it misses the space that ends bold type
+    .replace(OPENING_STARS, (stars) => GAP + stars)
+    .replace(CODE_TAG_OR_PATH, (found) => (isPath(found) ? found.replaceAll('\\', '\\\\') : found)); // C:\me\.config
 }
 
-export function toHtml(markdown: string): string {
+/** Code that fills a whole text or block */
+export interface SoleCode {
+  language: string;
+  code: string;
+}
+
+/** HTML that is not yet safe, or the code when there is nothing else. */
+export function toHtml(markdown: string): string | SoleCode {
   const lexer = new Lexer(defaults);
   lexer.blockTokens(markdown.replaceAll('\r\n', '\n'), lexer.tokens);
-  for (const text of lexer.inlineQueue) text.src = keepDrivePaths(text.src);
-  return Parser.parse(lexer.lex(''), defaults);
+  const [first, ...others] = lexer.tokens.filter(({ type }) => type !== 'space');
+  if (first?.type === 'code' && !others.length) return { language: languageIn(first.lang), code: first.text };
+  for (const text of lexer.inlineQueue) text.src = prepareInline(text.src);
+  return Parser.parse(lexer.lex(''), defaults).replaceAll(GAP, '');
 }
 
 const VOID = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;

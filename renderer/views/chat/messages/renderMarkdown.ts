@@ -17,6 +17,9 @@ const CONFIG: Config & { RETURN_DOM_FRAGMENT: true } = {
   ALLOWED_URI_REGEXP: /^(?:(?:https?|data|local-file):|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
 };
 
+/** Table cells up to this length are never wrapped. */
+const SHORT_CELL = 8;
+
 const ADDRESS = /^(?:https?|data|local-file):/i;
 const DRIVE_PICTURE = /^[a-z]:[\\/].+\.(?:png|jpe?g|gif|webp|bmp|svg)$/i;
 
@@ -36,16 +39,26 @@ function pictureAddress(address: string): string {
 
 /** One message text, or a block of it, as elements for a `prose` box. */
 export function renderMarkdown(markdown: string): DocumentFragment {
-  const root = purifier.sanitize(toHtml(markdown), CONFIG) as DocumentFragment;
+  const html = toHtml(markdown);
+  if (typeof html !== 'string') {
+    const root = document.createDocumentFragment();
+    root.append(createCodeBlock(html.language, html.code));
+    return root;
+  }
+  const root = purifier.sanitize(html, CONFIG) as DocumentFragment;
   for (const link of root.querySelectorAll('[href]')) {
     if (!ADDRESS.test(link.getAttribute('href')?.replace(/\s/g, '') ?? '')) link.removeAttribute('href');
   }
   for (const input of root.querySelectorAll('input')) {
-    if (input.type === 'checkbox') input.disabled = true;
-    else input.remove();
+    if (input.type !== 'checkbox') input.remove();
+    input.disabled = true;
+    input.className = 'ui-check';
   }
   for (const shown of root.querySelectorAll('[src]')) {
     shown.setAttribute('src', pictureAddress(shown.getAttribute('src') ?? ''));
+  }
+  for (const cell of root.querySelectorAll('td')) {
+    if (cell.textContent.length > SHORT_CELL) cell.className = 'long';
   }
   addJumpButtons(root);
   for (const block of root.querySelectorAll('pre')) {

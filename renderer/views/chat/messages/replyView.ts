@@ -7,66 +7,83 @@ import { drawLater } from './slices';
 /** How long a change may draw at once; what is left follows in slices, from the end to the beginning. */
 const AT_ONCE_MS = 8;
 
+/** From this length on, blocks out of sight are not laid out. Short replies are only as wide as their widest block. */
+const LONG = 10_000;
+
 interface Block {
   markdown: string;
   /** None while it is not drawn. */
-  nodes?: ChildNode[];
-  /** Its code waits for its colours, because it still grew when it was drawn. */
-  isPlain?: boolean;
+  element?: HTMLElement;
+  /** It ends with the caret, and its code waits for the colours. */
+  isGrowing?: boolean;
 }
 
-/** Changes nodes into others of the same kind, so that pictures in them stay loaded and selected text selected. */
-function morph(from: Node, to: Node): boolean {
-  if (from instanceof Text && to instanceof Text) {
-    if (from.data !== to.data) from.data = to.data;
-    return true;
+/** Makes a node into another of the same kind, so that pictures in it stay loaded and selected text selected. */
+function morph(from: Node, to: Node) {
+  if (from instanceof Text) {
+    if (from.data !== (to as Text).data) from.data = (to as Text).data;
+  } else if (from instanceof Element) {
+    const wanted = to as Element;
+    for (const name of from.getAttributeNames()) if (!wanted.hasAttribute(name)) from.removeAttribute(name);
+    for (const { name, value } of wanted.attributes) {
+      if (from.getAttribute(name) !== value) from.setAttribute(name, value);
+    }
+    morphChildren(from, wanted);
   }
-  if (!(from instanceof Element && to instanceof Element) || from.nodeName !== to.nodeName) return false;
-  for (const name of from.getAttributeNames()) if (!to.hasAttribute(name)) from.removeAttribute(name);
-  for (const name of to.getAttributeNames()) {
-    const value = to.getAttribute(name) ?? '';
-    if (from.getAttribute(name) !== value) from.setAttribute(name, value);
-  }
-  morphList([...from.childNodes], [...to.childNodes], (node) => from.append(node));
-  return true;
 }
 
-/** The nodes that stand in the page afterwards */
-function morphList(from: ChildNode[], to: ChildNode[], add: (node: ChildNode) => void): ChildNode[] {
-  const same = from.findIndex((node, index) => !to[index] || !morph(node, to[index]));
-  const kept = same < 0 ? from : from.slice(0, same);
-  for (const node of from.slice(kept.length)) node.remove();
-  const added = to.slice(kept.length);
-  added.forEach(add);
-  return [...kept, ...added];
+function morphChildren(from: ParentNode & Node, to: Node) {
+  const wanted = [...to.childNodes];
+  for (const [index, child] of wanted.entries()) {
+    const present = from.childNodes[index];
+    if (present?.nodeName === child.nodeName) morph(present, child);
+    else if (present) present.replaceWith(child);
+    else from.append(child);
+  }
+  while (from.childNodes.length > wanted.length) from.lastChild?.remove();
+}
+
+/** What begins a new part keeps more distance. */
+const HEADINGS = ':scope > :is(h1, h2, h3, h4, h5, h6, hr)';
+
+/** The element that holds the last words; none in code. */
+function endOf(element: Element): Element | undefined {
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  let end: Element | undefined;
+  while (texts.nextNode()) {
+    const { data, parentElement } = texts.currentNode as Text;
+    if (parentElement && data.trim()) end = parentElement;
+  }
+  return end?.closest('pre, button, summary') ? undefined : end;
 }
 
 export function createReplyView(root: HTMLElement) {
   let parts: string[] = [];
   const blocks: Block[] = [];
 
-  function firstNodeAfter(index: number): ChildNode | null {
-    for (const { nodes } of blocks.slice(index + 1)) if (nodes?.[0]) return nodes[0];
-    return null;
-  }
-
-  function draw(index: number, isGrowing: boolean, earlier: ChildNode[] = []) {
+  /** Each block is a box of its own, so that a new one costs the others nothing. */
+  function draw(index: number, isGrowing: boolean, earlier?: HTMLElement) {
     const block = blocks[index] as Block;
-    const next = firstNodeAfter(index);
-    const drawn = [...renderMarkdown(block.markdown).childNodes];
-    block.nodes = morphList(earlier, drawn, (node) => root.insertBefore(node, next));
-    if (isGrowing) block.isPlain = true;
-    else colour(block);
+    const element = earlier ?? document.createElement('div');
+    morphChildren(element, renderMarkdown(block.markdown));
+    element.className = element.querySelector(HEADINGS) ? 'prose headed' : 'prose';
+    const next = blocks.slice(index + 1).find((each) => each.element)?.element ?? null;
+    if (!earlier) root.insertBefore(element, next);
+    block.element = element;
+    block.isGrowing = isGrowing;
+    if (isGrowing) endOf(element)?.classList.add('caret');
+    else colourCode(element);
   }
 
-  function colour(block: Block) {
-    block.isPlain = false;
-    for (const node of block.nodes ?? []) if (node instanceof Element) colourCode(node);
+  function complete(block: Block) {
+    block.isGrowing = false;
+    block.element?.querySelector('.caret')?.classList.remove('caret');
+    if (block.element) colourCode(block.element);
   }
 
   function* drawRest() {
     for (;;) {
-      const index = blocks.findLastIndex(({ nodes }) => !nodes);
+      const index = blocks.findLastIndex(({ element }) => !element);
       if (index < 0 || !root.isConnected) return;
       draw(index, false);
       yield;
@@ -74,26 +91,25 @@ export function createReplyView(root: HTMLElement) {
   }
 
   return (text: string, isGrowing: boolean) => {
+    root.classList.toggle('long', text.length > LONG);
     parts = splitBlocks(text, parts);
     const definitions = definitionsIn(parts);
     const wanted = parts.map((part) => (definitions && part.includes('[') ? `${definitions}\n\n${part}` : part));
     let same = 0;
     while (same < wanted.length && blocks[same]?.markdown === wanted[same]) same++;
     const [changed, ...gone] = blocks.splice(same);
-    for (const { nodes = [] } of gone) for (const node of nodes) node.remove();
-    for (const markdown of wanted.slice(same)) blocks.push({ markdown });
+    for (const { element } of gone) element?.remove();
+    blocks.push(...wanted.slice(same).map((markdown) => ({ markdown })));
 
+    const last = blocks.length - 1;
     const until = performance.now() + AT_ONCE_MS;
-    let index = blocks.length - 1;
-    for (; index >= same && (index === blocks.length - 1 || performance.now() < until); index--) {
-      draw(index, isGrowing && index === blocks.length - 1, index === same ? changed?.nodes : undefined);
+    let index = last;
+    for (; index >= same && (index === last || performance.now() < until); index--) {
+      draw(index, isGrowing && index === last, index === same ? changed?.element : undefined);
     }
-    if (index >= same) {
-      for (const node of changed?.nodes ?? []) node.remove();
-      drawLater(drawRest());
-    }
-    for (const [position, block] of blocks.entries()) {
-      if (block.isPlain && !(isGrowing && position === blocks.length - 1)) colour(block);
-    }
+    const isChangedDrawn = index < same && same <= last;
+    if (!isChangedDrawn) changed?.element?.remove();
+    if (index >= same) drawLater(drawRest());
+    for (const block of isGrowing ? blocks.slice(0, -1) : blocks) if (block.isGrowing) complete(block);
   };
 }

@@ -32,7 +32,10 @@ function store(conversation_id: string, role: Message['role'], content: string, 
 
 const answers: Record<string, (...args: never[]) => unknown> = {
   listConversations: (botId: string) => [{ id: `${botId}1` }, { id: `${botId}2` }],
-  getMessages: (id: string) => stored.filter(({ conversation_id }) => conversation_id === id),
+  getMessages: (id: string, since = '') =>
+    stored.filter(({ conversation_id, created_at }) => conversation_id === id && created_at >= since),
+  getNewestMessages: (id: string, limit: number) =>
+    stored.filter(({ conversation_id }) => conversation_id === id).slice(-limit),
   cancel: () => true,
   sendMessage: ({ conversationId, requestId = '', content }: ChatSendRequest) => {
     if (content === 'refused') throw new Error('fetch failed');

@@ -12,6 +12,7 @@ import {
   findQuestion,
   findReply,
   followEvent,
+  isStored,
   type Send,
   type ShownMessage,
   toShown,
@@ -24,6 +25,9 @@ export interface Overrides {
   mcpIds?: string[];
   promptSkillDirs?: string[];
 }
+
+/** How many messages are shown before the rest has come */
+const FIRST_MESSAGES = 20;
 
 /** An empty list would stand for "none", not for the agent's own. */
 const filled = (list?: string[]) => (list?.length ? [...list] : undefined);
@@ -109,10 +113,28 @@ export const useChatStore = defineStore('chat', () => {
 
   let latestLoad = 0;
 
+  /** The end comes first: a long conversation with its pictures takes a while. */
   async function loadMessages(id: string) {
     const load = ++latestLoad;
+    const isWanted = () => load === latestLoad && id === currentConversationId.value;
+    const isOpen = messages.value.some(({ conversation_id }) => conversation_id === id);
+    if (!isOpen && !sends.has(id)) {
+      const newest = await api.chat.invoke('getNewestMessages', id, FIRST_MESSAGES);
+      if (isWanted()) showStored(id, newest);
+      if (!isWanted() || newest.length < FIRST_MESSAGES) return;
+    }
     const stored = await api.chat.invoke('getMessages', id);
-    if (load === latestLoad && id === currentConversationId.value) showStored(id, stored);
+    if (isWanted()) showStored(id, stored);
+  }
+
+  /** What a turn has added. The messages before it are on screen, and with their pictures they may be large. */
+  async function loadTurn({ conversationId: id, question, reply }: Send) {
+    if (!messages.value.includes(reply)) return loadMessages(id);
+    const load = ++latestLoad;
+    const added = await api.chat.invoke('getMessages', id, question.created_at);
+    if (load !== latestLoad || id !== currentConversationId.value) return;
+    const earlier = messages.value.filter((each) => isStored(each) && each.created_at < question.created_at);
+    showStored(id, [...earlier, ...added]);
   }
 
   /** Messages that are on screen already stay the same objects, so that nothing of them is drawn again. */
@@ -177,7 +199,7 @@ export const useChatStore = defineStore('chat', () => {
       return;
     }
     send.endedAt = new Date().toISOString();
-    if (conversationId === currentConversationId.value) await loadMessages(conversationId);
+    if (conversationId === currentConversationId.value) await loadTurn(send);
   }
 
   /** Stops the running reply. Nothing that arrives later is shown. */
