@@ -95,3 +95,18 @@ test('a registration asks for the agreements and signs in', async () => {
   await page.getByRole('button', { name: '注册' }).click();
   await page.getByRole('link', { name: '林小满的茶器店' }).waitFor();
 });
+
+test('the pages follow the back end when it renews the login, and when it loses it', async () => {
+  const ask = () =>
+    page.evaluate(() => api.llm.invoke('call', 'cloud:default', 'gpt-4o-mini', [{ role: 'user', content: '你好' }]));
+  await cloud.control('POST /tokens', { expire: true });
+  await ask();
+  const tokens = () =>
+    page.evaluate(async () => [await desktop.secrets.get('cloud_token'), await api.cloud.getToken()]);
+  await expect.poll(async () => new Set(await tokens()).size).toBe(1);
+
+  await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
+  await expect(ask()).rejects.toThrow();
+  await page.getByRole('button', { name: '登录' }).waitFor();
+  await expect.poll(tokens).toEqual([null, null]);
+});
