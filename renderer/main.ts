@@ -13,9 +13,10 @@ import { useThemeStore } from './shell/stores/theme';
 
 document.title = appName;
 refuseStrayFiles();
-await restoreCloudToken(); // the first address depends on it; nothing else is waited for
+void restoreCloudToken(); // asked for first: the first page waits for it, and for nothing else
 createApp(App).use(router).use(createPinia()).mount('#app');
 followLogin();
 useThemeStore();
-useCloudAuthStore().init();
 void useSiteConfigStore().fetch();
+await restoreCloudToken();
+useCloudAuthStore().init();

@@ -1,11 +1,12 @@
 import { createRouter, createWebHashHistory } from 'vue-router';
-import { getCloudToken } from './cloud/token';
+import { getCloudToken, restoreCloudToken } from './cloud/token';
 import { routes } from './routes';
 
 export const router = createRouter({ history: createWebHashHistory(), routes });
 
 // Only whether a login is held counts here; one that the cloud no longer accepts ends with the first refused request.
-router.beforeEach((to) => {
+router.beforeEach(async (to) => {
+  await restoreCloudToken();
   const isSignedIn = Boolean(getCloudToken());
   if (to.matched.some((record) => record.meta.requiresAuth) && !isSignedIn) return '/login';
   if (to.meta.guest && isSignedIn) return '/chat';

@@ -21,10 +21,15 @@ function pushToBackEnd() {
   api.cloud.setToken(token).catch((error) => console.warn('[CloudAuth] token push failed:', error));
 }
 
-/** Brings back the login of the last run. The back end has it before any other call of the pages. */
-export async function restoreCloudToken() {
-  token = await recallSecret(TOKEN_SECRET);
-  if (token) pushToBackEnd();
+let restored: Promise<void> | undefined;
+
+/** Brings back the login of the last run, once. The back end has it before any page can ask for what needs it. */
+export function restoreCloudToken(): Promise<void> {
+  restored ??= recallSecret(TOKEN_SECRET).then((kept) => {
+    token = kept;
+    if (token) pushToBackEnd();
+  });
+  return restored;
 }
 
 /** A new token of the same login. */
