@@ -288,6 +288,12 @@ test.each([
   expect(answer).toEqual({ status: error[0], body: { error: error[1] } });
 });
 
+test.each([5, [null], [{ text: '没有 type' }]])('refuses a message that says %j', async (content) => {
+  const body = { model: 'gpt-4o-mini', messages: [{ role: 'user', content }] };
+  const answer = await cloud.ask('/api/gateway/chat/completions', { token, body });
+  expect(answer).toEqual({ status: 422, body: { error: 'messages 的格式不正确' } });
+});
+
 test('two dear jobs at once never end below zero', async () => {
   await cloud.control('PATCH /account', { wallet: { credit: 5 }, plan: { credit: 0 } });
   const body = { model: 'gpt-image-2', prompt: '塔', size: '32x32' };

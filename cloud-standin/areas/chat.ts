@@ -19,7 +19,11 @@ export interface QueuedReply extends ChatReply {
 const TOKENS_OF_A_MESSAGE = 4;
 const TOKENS_OF_A_PICTURE = 600;
 
-const isMessage: Check<ChatMessage> = (value): value is ChatMessage => isRecord(value) && isText(value.role);
+const isPart = (value: unknown): value is Record<string, unknown> => isRecord(value) && isText(value.type);
+const isMessage: Check<ChatMessage> = (value): value is ChatMessage =>
+  isRecord(value) &&
+  isText(value.role) &&
+  (optional(isText)(value.content ?? undefined) || listOf(isPart)(value.content));
 
 /** The first queued reply that fits. One without a text serves streams only: titles are made in the background. */
 function takeQueued(call: Call, { messages, stream }: ChatRequest): ChatReply | undefined {
