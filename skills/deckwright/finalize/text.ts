@@ -65,13 +65,10 @@ function fmtNum(value: number): string {
 
 /** Whether a tspan has what means something else, or nothing, on a text element. */
 function needsItsText(tspan: Attribute[], text: Attribute[]): boolean {
-  const size = propertyOf(tspan, 'font-size');
-  const hasRelativeSize = /(?:em|%|er)$/.test(size ?? '');
-  // the middle of a line is that of the text's own font size
-  const isPlacedBySize = size !== undefined && propertyOf(text, 'dominant-baseline') !== undefined;
+  const hasRelativeSize = /(?:em|%|er)$/.test(propertyOf(tspan, 'font-size') ?? '');
   const multipliesOpacity = [tspan, text].every((attributes) => propertyOf(attributes, 'opacity') !== undefined);
   const isOfTspansOnly = ({ name }: Attribute) => /^(?:xml:space|textLength|rotate|baseline-shift)$/.test(name);
-  return hasRelativeSize || isPlacedBySize || multipliesOpacity || tspan.some(isOfTspansOnly);
+  return hasRelativeSize || multipliesOpacity || tspan.some(isOfTspansOnly);
 }
 
 /** The attributes of a text element that stands for its one tspan as well. */

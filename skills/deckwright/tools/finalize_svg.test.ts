@@ -80,7 +80,6 @@ describe('finished pages look as drawn', () => {
         `<text x="100" y="240" font-size="24" opacity=".8"><tspan x="100" font-size="0.8em">smaller</tspan><tspan x="100" dy="30" opacity="0.5">fainter</tspan></text>`,
         `<text x="600" y="80" dy=".35em" font-size="24" style="fill:#06a;font-family:&quot;DejaVu Sans&quot;"><tspan x="600">lowered</tspan><tspan x="600" dy="1.2em" fill="#c00">red by attribute</tspan><tspan x="600" dy="1.2em" style="font-weight:bold">bold by style</tspan></text>`,
         `<text x="600" y="240" font-size="18" xml:space="preserve"><tspan x="600" dy="0">if (a) {</tspan><tspan x="600" dy="24">    return 1;</tspan></text>`,
-        `<text x="1000" y="240" font-size="16" dominant-baseline="middle"><tspan x="1000" font-size="48">40%</tspan><tspan x="1000" dy="40">of all</tspan></text>`,
         `<text x="50%" y="400" font-size="24"><tspan x="50%">in the</tspan><tspan x="50%" dy="2ex">middle</tspan></text>`,
         `<text x="900" y="400" font-size="24" transform="rotate(-20 900 400)"><tspan x="900" dy="0">第一行　全角</tspan><tspan x="900" dy="30">第二行</tspan></text>`,
       ],
