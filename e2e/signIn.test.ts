@@ -28,6 +28,16 @@ const address = () => page.evaluate(() => location.hash);
 const field = (label: string) => page.getByLabel(label, { exact: true });
 const stored = () => page.evaluate(() => JSON.stringify(localStorage));
 
+test('the pages follow the system’s scheme until one is chosen', async () => {
+  const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'));
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await expect.poll(isDark).toBe(true);
+  await page.evaluate(() => localStorage.setItem('theme', 'light'));
+  await page.reload();
+  expect(await isDark()).toBe(false);
+  await page.emulateMedia({ colorScheme: null });
+});
+
 test('a refused sign-in keeps what was typed, an accepted one leads to the chat and outlives a restart', async () => {
   await field('用户名').fill('demo_user');
   await field('密码').fill('wrong');
