@@ -1,5 +1,5 @@
 // Starts the application for a test, on folders of its own, and drives its real window.
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -42,6 +42,11 @@ export async function waitFor<T>(find: () => T | Promise<T>, what: string, withi
     if (Date.now() > until) throw new Error(`Waited in vain for ${what}`);
     await new Promise((done) => setTimeout(done, 20));
   }
+}
+
+/** Settles once no process names this folder any more; those of a browser end a moment after it. */
+export async function noProcessLeft(folder: string): Promise<void> {
+  await waitFor(() => spawnSync('pgrep', ['-f', folder]).stdout.length === 0, 'the last process to end');
 }
 
 /** The folder of an installation whose data directory is chosen, or of one that was never started. */

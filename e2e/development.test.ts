@@ -1,7 +1,7 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { connectPage, newUserData, root, waitFor } from './application.js';
+import { connectPage, newUserData, noProcessLeft, root, waitFor } from './application.js';
 
 test('npm start brings a cloud along, which stays over a relaunch and ends with the application', async () => {
   const userData = newUserData();
@@ -29,5 +29,5 @@ test('npm start brings a cloud along, which stays over a relaunch and ends with 
   process.kill(-(start.pid as number), 'SIGINT');
   expect(await ended).toBe(0);
   await expect(fetch(cloud)).rejects.toThrow();
-  expect(spawnSync('pgrep', ['-f', userData], { encoding: 'utf8' }).stdout).toBe('');
+  await noProcessLeft(userData);
 });

@@ -1,10 +1,9 @@
-import { spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { findBrowsers } from '../desktop/browsers.js';
-import { newUserData, startApplication, waitFor } from './application.js';
+import { newUserData, noProcessLeft, startApplication, waitFor } from './application.js';
 import { type Display, missingPrograms, startDisplay } from './display.js';
 
 const withoutDisplay = { TRELLISK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
@@ -110,6 +109,6 @@ describe.skipIf(missingPrograms.length > 0 && !process.env.CI)(title, () => {
     const reopened = await application.page();
     expect(await reopened.evaluate(() => api.dataDir.get())).toBe(application.userData);
     await application.stop();
-    expect(spawnSync('pgrep', ['-f', application.userData], { encoding: 'utf8' }).stdout).toBe('');
+    await noProcessLeft(application.userData);
   });
 });

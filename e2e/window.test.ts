@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { type Application, newUserData, startApplication, waitFor } from './application.js';
+import { type Application, newUserData, noProcessLeft, startApplication, waitFor } from './application.js';
 
 const userData = newUserData();
 const opened = join(userData, 'opened.txt');
@@ -108,6 +108,8 @@ test('whatever leads outside opens in the system’s browser, and the window sta
     link.target = '';
     link.href = 'https://example.com/same';
     link.click();
+    link.href = 'report.docx';
+    link.click();
     window.open('https://example.com/script');
     location.href = 'https://example.com/away';
   });
@@ -170,6 +172,6 @@ describe('the life of the application', () => {
     const quitting = startApplication({ userData, args: ['--quit'] });
     expect(await quitting.ended).toBe(0);
     expect(quitting.output()).toContain('正在退出');
-    expect(spawnSync('pgrep', ['-f', userData], { encoding: 'utf8' }).stdout).toBe('');
+    await noProcessLeft(userData);
   });
 });

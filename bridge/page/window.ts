@@ -4,7 +4,7 @@ import type { Connection } from './connection.js';
 /** Reload, new window or tab, back and forward, history, downloads, source, saving and opening files. */
 function isBrowserKey(event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase();
-  if (key === 'f5' || key === 'f3' || key === 'f7' || key === 'f12') return true;
+  if (key === 'f1' || key === 'f5' || key === 'f3' || key === 'f7' || key === 'f12') return true;
   if (event.altKey && !event.ctrlKey && (key === 'arrowleft' || key === 'arrowright' || key === 'home')) return true;
   if (event.ctrlKey || event.metaKey) {
     if (event.shiftKey) return 'rntpojw'.includes(key) || key === 'delete' || key === 'i' || key === 'c' || key === 'b';
@@ -24,6 +24,12 @@ function outsideAddress(link: string): string | undefined {
   return url.origin !== location.origin && ['http:', 'https:', 'mailto:'].includes(url.protocol) ? url.href : undefined;
 }
 
+/** Another path of our own server, as models like to write into links: it would leave nothing but an error page. */
+function leavesPage(link: string): boolean {
+  const url = new URL(link);
+  return url.origin === location.origin && url.pathname !== location.pathname;
+}
+
 export function behaveLikeApplication(connection: Connection) {
   const openOutside = (link: string | URL | undefined) => {
     const address = outsideAddress(String(link ?? ''));
@@ -40,7 +46,7 @@ export function behaveLikeApplication(connection: Connection) {
     if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented || link.hasAttribute('download')) return;
     const opensWindow =
       link.target === '_blank' || event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-    if (openOutside(link.href) || opensWindow) event.preventDefault();
+    if (openOutside(link.href) || opensWindow || leavesPage(link.href)) event.preventDefault();
   };
   addEventListener('click', followLink);
   addEventListener('auxclick', (event) => event.button === 1 && followLink(event));

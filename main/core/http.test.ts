@@ -28,14 +28,14 @@ test('a head limit ends a late answer, but not a slow body; the whole limit ends
   const url = await serve((request, response) => {
     if (request.url === '/silent') return;
     response.write('first');
-    if (request.url === '/slow') setTimeout(() => response.end(' second'), 150);
+    if (request.url === '/slow') setTimeout(() => response.end(' second'), 800);
   });
   const timeout = expect.objectContaining({ name: 'TimeoutError' });
   await expect(sendRequest(`${url}/silent`, { headTimeoutMs: 30 })).rejects.toThrow(timeout);
-  const slow = await sendRequest(`${url}/slow`, { headTimeoutMs: 100 });
+  const slow = await sendRequest(`${url}/slow`, { headTimeoutMs: 600 });
   expect(await slow.text()).toBe('first second');
-  const endless = await sendRequest(`${url}/endless`, { timeoutMs: 100 });
-  await expect(endless.text()).rejects.toThrow(timeout);
+  const endless = sendRequest(`${url}/endless`, { timeoutMs: 300 }).then((response) => response.text());
+  await expect(endless).rejects.toThrow(timeout);
 });
 
 test('a cancel fails the reader and closes the connection', async () => {

@@ -7,6 +7,7 @@ import { parseColumn } from './columns.js';
 import { getDatabase } from './database.js';
 import { DATA_FOLDERS, getDataDir } from './dataDir.js';
 
+const ROWS_AT_ONCE = 50; // some hold whole pictures
 const LONGEST_PATH = 4096; // longer texts are image data, whose first character may be "/" too
 const FILE_ADDRESS =
   /(local-file:[^\s?]*\?(?:[^\s&=]+=[^\s&]*&)*p=)([\w\-.!~*'()%]+?\.\w{2,5})(?=\)|[^\w\-.!~*'()%]|$)/g;
@@ -27,8 +28,7 @@ const COLUMNS: { table: string; column: string; rebase: (value: string) => strin
 export async function rebaseStoredPaths(): Promise<void> {
   for (const { table, column, rebase } of COLUMNS) {
     const ids = getDatabase().prepare<[], number>(`SELECT rowid FROM ${table} WHERE ${column} <> ''`).pluck().all();
-    for await (const batch of inBatches(ids, 50)) {
-      // some rows hold whole pictures
+    for await (const batch of inBatches(ids, ROWS_AT_ONCE)) {
       const database = getDatabase();
       const read = database.prepare<[number], string>(`SELECT ${column} FROM ${table} WHERE rowid = ?`).pluck();
       const write = database.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`);

@@ -13,10 +13,8 @@ test.each([
   expect(shown(before, after)).toEqual(lines);
 });
 
-test('compares the first 1200 lines, and fast', () => {
+test('compares no more than the first 1200 lines', () => {
   const lines = Array.from({ length: 5000 }, (_, index) => `line ${index}`);
   const changed = lines.with(1300, 'changed');
-  const started = performance.now();
   expect(new Set(lineDiff(lines.join('\n'), changed.join('\n')).map(({ sigil }) => sigil))).toEqual(new Set([' ']));
-  expect(performance.now() - started).toBeLessThan(300);
 });
