@@ -1,5 +1,10 @@
 // The accounts: who they are, what they may do, and what they hold. Every view of rights and balances is made from here.
-import type { BalanceType, CloudPermissions, UserPlan } from '../common/cloud/account.js';
+import {
+  type BalanceType,
+  type CloudPermissions,
+  DEFAULT_PERMISSIONS,
+  type UserPlan,
+} from '../common/cloud/account.js';
 import type { OemProject } from '../common/cloud/channel.js';
 import type { BalanceLogEntry } from '../common/cloud/store.js';
 
@@ -32,27 +37,11 @@ export interface Account {
   usedBefore: { video: number; matting: number };
 }
 
-export const DEFAULT_RIGHTS: CloudPermissions = {
-  allow_custom_provider: false,
-  allow_custom_embedding: true,
-  allow_custom_video_provider: false,
-  allow_custom_matting_provider: false,
-  allow_ai_video: false,
-  allow_image_gen: true,
-  allow_knowledge_base: true,
-  allow_image_matting: true,
-  inspiration_uploader: false,
-  video_quota_per_day: 0,
-  video_quota_per_month: 0,
-  image_matting_quota_per_month: 100,
-  max_context_messages: 50,
-};
-
 export function newAccount(who: Pick<Account, 'id' | 'username' | 'password' | 'nickname'>): Account {
   return {
     ...who,
     disabled: false,
-    rights: { ...DEFAULT_RIGHTS },
+    rights: { ...DEFAULT_PERMISSIONS },
     wallet: { token: 0, credit: 0 },
     plan: { token: 0, credit: 0 },
     plans: [],

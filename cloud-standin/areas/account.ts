@@ -1,6 +1,12 @@
 // The accounts of the seeds, and what an account may do and holds.
-import type { CloudBalance, CloudPermissions, CloudQuotas, UsageCounter } from '../../common/cloud/account.js';
-import { type Account, DEFAULT_RIGHTS, newAccount } from '../accounts.js';
+import {
+  type CloudBalance,
+  type CloudPermissions,
+  type CloudQuotas,
+  DEFAULT_PERMISSIONS,
+  type UsageCounter,
+} from '../../common/cloud/account.js';
+import { type Account, newAccount } from '../accounts.js';
 import type { Call, Routes } from '../http/call.js';
 import type { Seed, State } from '../state.js';
 import { countTasks } from '../tasks.js';
@@ -11,7 +17,7 @@ import { seedHeldPlans } from './plans.js';
 import { accountOf, forSignedIn } from './signIn.js';
 
 const ALL_RIGHTS: CloudPermissions = {
-  ...DEFAULT_RIGHTS,
+  ...DEFAULT_PERMISSIONS,
   allow_custom_provider: true,
   allow_custom_video_provider: true,
   allow_custom_matting_provider: true,

@@ -57,6 +57,23 @@ export interface CloudPermissions {
   max_context_messages: number;
 }
 
+/** What an account may do unless the cloud says otherwise. */
+export const DEFAULT_PERMISSIONS: Readonly<CloudPermissions> = {
+  allow_custom_provider: false,
+  allow_custom_embedding: true,
+  allow_custom_video_provider: false,
+  allow_custom_matting_provider: false,
+  allow_ai_video: false,
+  allow_image_gen: true,
+  allow_knowledge_base: true,
+  allow_image_matting: true,
+  inspiration_uploader: false,
+  video_quota_per_day: 0,
+  video_quota_per_month: 0,
+  image_matting_quota_per_month: 100,
+  max_context_messages: 50,
+};
+
 export interface CloudBalance {
   type: BalanceType;
   amount: number;

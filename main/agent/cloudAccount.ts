@@ -1,5 +1,5 @@
 // What the pages push about the signed-in account: its rights, its models and its embedding models.
-import type { CloudModel, CloudPermissions } from '../../common/cloud/account.js';
+import { type CloudModel, type CloudPermissions, DEFAULT_PERMISSIONS } from '../../common/cloud/account.js';
 import { splitCloudModelKey } from '../../common/cloud/modelKey.js';
 
 type CloudEmbeddingModel = Pick<CloudModel, 'id' | 'model_id' | 'name'>;
@@ -12,7 +12,7 @@ interface CloudEmbeddingState {
   allowCustomEmbedding: boolean;
 }
 
-let rights: Partial<CloudPermissions> = { allow_custom_provider: false, allow_custom_embedding: true };
+let rights = DEFAULT_PERMISSIONS;
 let models: CloudModel[] = [];
 let embeddingModels: CloudEmbeddingModel[] = [];
 let preferredEmbeddingModel = '';

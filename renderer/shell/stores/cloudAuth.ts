@@ -1,39 +1,23 @@
 import { defineStore } from 'pinia';
 import { ref, shallowReactive, shallowRef, toRefs } from 'vue';
-import type {
-  BalanceType,
-  BillingRule,
-  CloudBalance,
-  CloudModel,
-  CloudPermissions,
-  CloudQuotas,
-  CloudUser,
-  LoginAnswer,
-  RegisterBonus,
-  UserPlan,
+import {
+  type BalanceType,
+  type BillingRule,
+  type CloudBalance,
+  type CloudModel,
+  type CloudPermissions,
+  type CloudQuotas,
+  type CloudUser,
+  DEFAULT_PERMISSIONS,
+  type LoginAnswer,
+  type RegisterBonus,
+  type UserPlan,
 } from '../../../common/cloud/account';
 import type { CloudAnnouncement } from '../../../common/cloud/site';
 import { cloudAuth, cloudClient, type Registration } from '../cloud/endpoints';
 import { clearCloudAuth, currentLogin, getCloudToken, startCloudLogin, USER_KEY } from '../cloud/token';
 import { readStored, writeStored } from '../storage';
 import { createBalanceRefresh } from './balanceRefresh';
-
-/** What an account may do before the cloud has said so. */
-const DEFAULT_PERMISSIONS: CloudPermissions = {
-  allow_custom_provider: false,
-  allow_custom_embedding: true,
-  allow_custom_video_provider: false,
-  allow_custom_matting_provider: false,
-  allow_ai_video: false,
-  allow_image_gen: true,
-  allow_knowledge_base: true,
-  allow_image_matting: true,
-  inspiration_uploader: false,
-  video_quota_per_day: 0,
-  video_quota_per_month: 0,
-  image_matting_quota_per_month: 100,
-  max_context_messages: 50,
-};
 
 interface Account {
   user: CloudUser | null;
