@@ -52,9 +52,11 @@ test('a list may stand for nothing, and a cut name shows whole in its tooltip', 
   await page.getByRole('option', { name: '全部服务' }).click();
   expect(await service.textContent()).toContain('全部服务');
   await service.press('Enter');
+  await page.locator('[role=option][data-highlighted]').waitFor();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
+  await page.getByRole('listbox').waitFor({ state: 'detached' });
   await page.mouse.move(0, 0);
   await service.locator('[data-tip]').hover();
   expect(await page.getByRole('tooltip').textContent()).toMatch(/\.xlsx$/);

@@ -139,6 +139,6 @@ test('pictures load upright, within the limits and without what cannot be read',
     'a.JPG jpg 150 200 image/jpeg 1001',
     'clear.png png 40 30 image/png 0000',
     'drawing.svg svg 20 10 image/jpeg 1111',
-    '0001',
+    '1111', // a JPEG knows no transparency
   ]);
 });
