@@ -81,11 +81,14 @@ test('references are stepped through, and compared with the result behind the di
   expect(await boxOf(reference as Locator)).toEqual(await boxOf(result as Locator));
   const layer = (reference as Locator).locator('..');
   expect(await layer.getAttribute('style')).toContain('50%');
-  await lightbox().getByRole('button', { name: '拖动对比' }).hover();
+  await lightbox().getByRole('slider', { name: '拖动对比' }).hover();
   await page.mouse.down();
   await page.mouse.move(1279, 300);
   await page.mouse.up();
   expect(await layer.getAttribute('style')).toContain('inset(0px 0% 0px 0px)');
+  await lightbox().getByRole('slider').focus();
+  await press('ArrowLeft', 2);
+  expect(await layer.getAttribute('style')).toContain('inset(0px 10% 0px 0px)');
   await lightbox().getByRole('button', { name: '退出对比，查看结果图' }).click();
   expect(await level()).toBe('100%');
   await press('c');
