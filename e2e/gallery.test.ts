@@ -72,6 +72,9 @@ test('a category is made, renamed, and takes files and folders where they lie', 
 
   await page.getByRole('tab', { name: '秋天的旅行' }).click();
   await click('添加图片');
+  writeFileSync(join(application.userData, '..', 'dialogs.json'), '[]');
+  await click('选择图片文件');
+  await page.getByText('添加失败：无法显示对话框').waitFor();
   answerDialog(null);
   await click('选择图片文件');
   expect(await add(pictures.slice(5, 7))).toBe('已添加 2 张图片');
@@ -142,8 +145,15 @@ test('a lost file shows as missing until the sweep takes its entry; removal leav
 
   await click('选择');
   await click('本页全选');
-  await click('下一页');
-  await expect.poll(() => cards().count()).toBe(9);
+  for (const [typed, pictures] of [
+    ['99', 9],
+    ['x', 30],
+    ['2', 9],
+  ] as const) {
+    await page.getByLabel('页码').fill(typed);
+    await page.getByLabel('页码').press('Enter');
+    await expect.poll(() => cards().count()).toBe(pictures);
+  }
   await cards().first().click();
   await click('移除 (31)');
   await expect.poll(() => cards().count()).toBe(8); // the second page is gone

@@ -83,4 +83,7 @@ test('models are listed from the versioned address, else from the plain one; the
   } finally {
     server.stop();
   }
+  for (const address of [server.url, 'no address']) {
+    await expect(fetchRemoteModels(address, 'key')).rejects.toThrow('无法连接服务，请检查网络连接和 API 地址');
+  }
 });

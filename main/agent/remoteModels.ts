@@ -25,11 +25,12 @@ interface ModelsAnswer {
 
 /** The model ids, or a note for the user that says why there are none. */
 async function askForModels(url: string, apiKey: string, timeoutMs: number): Promise<string[] | string> {
+  const notJson = `${url} 返回了非 JSON 响应，请检查 API 地址`;
   try {
     const response = await sendRequest(url, { headers: bearerHeader(apiKey), timeoutMs });
     if (!response.headers.get('content-type')?.includes('json')) {
       await response.body?.cancel();
-      return `${url} 返回了非 JSON 响应，请检查 API 地址`;
+      return notJson;
     }
     const body = (await response.json()) as ModelsAnswer;
     if (response.ok) return (body.data ?? []).flatMap(({ id }) => id || []).sort();
@@ -37,6 +38,8 @@ async function askForModels(url: string, apiKey: string, timeoutMs: number): Pro
     return response.status === 401 ? `认证失败: ${text}，请检查 API 密钥` : `${response.status}: ${text}`;
   } catch (error) {
     if (isTimeLimit(error)) return '请求超时，请检查网络连接和 API 地址';
+    if (error instanceof SyntaxError) return notJson;
+    if (error instanceof TypeError) return '无法连接服务，请检查网络连接和 API 地址'; // nobody answers, or it is no address
     return (error instanceof Error && error.message) || '未知错误';
   }
 }

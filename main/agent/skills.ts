@@ -152,7 +152,7 @@ export function importSkills(entries: Partial<SkillExportEntry>[]): SkillImportR
   const result: SkillImportResult = { created: [], errors: [] };
   for (const entry of entries) {
     try {
-      const { name, description = '', function_def = {}, implementation = '', version = '1.0.0' } = entry;
+      const { name, description = '', function_def = {}, implementation = '', version = '1.0.0' } = entry ?? {};
       const data = { name: name as string, description, function_def, implementation, version };
       result.created.push(createSkill(data)); // a missing name is the store's to refuse
     } catch (error) {

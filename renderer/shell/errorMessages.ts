@@ -64,6 +64,15 @@ const ERROR_MAP: [fragment: string, message: string][] = [
   ['Image API 响应解析失败', '生图服务响应异常，请稍后重试'],
   ['Failed to load image', '图片无法读取，文件可能已损坏'],
   ['服务商未返回', '服务商未返回图片，请重试或更换模型'],
+  ['Model provider not found', '所选模型服务已不存在，请重新选择模型'],
+  ['aborted due to timeout', '请求超时，请检查网络后重试'],
+  ['No SKILL.md found in archive', '下载的压缩包里没有 SKILL.md，不是可用的技能'],
+  ['not a zip file', '下载的文件不是有效的压缩包'],
+  ['Failed to parse download response', '技能市场没有给出可下载的文件，请稍后重试'],
+  ['API returned JSON but no download URL', '技能市场没有给出可下载的文件，请稍后重试'],
+  ['Download failed: 404', '技能文件已不存在，请换一个技能'],
+  ['Download failed', '下载失败，请稍后重试'],
+  ['NOT NULL constraint failed: skills.name', '缺少名称'],
 ];
 
 function knownMessage(text: string) {

@@ -1,5 +1,6 @@
 import { decodeBase64 } from './base64';
 import { stripImageMetadata } from './imageMetadata';
+import { tellFailure } from './tellFailure';
 
 export const IMAGE_EXTS = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'svg'];
 
@@ -26,6 +27,7 @@ export async function pickFromLocal({ title = '选择图片', multiple = false }
     filters: [{ name: 'Images', extensions: IMAGE_EXTS }],
     properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
   });
+  if (answer.error) tellFailure('打开文件选择器失败')(new Error(answer.error));
   return answer.canceled ? [] : (answer.filePaths ?? []);
 }
 

@@ -1,11 +1,15 @@
-/** What the user typed as a JSON object; empty text counts as `{}`. The message of a failure is ready to show. */
-export function parseJsonObject(text: string, label: string): Record<string, unknown> {
-  let value: unknown;
+/** JSON from the user. The message of a failure is ready to show. */
+export function parseJson(text: string, label: string): unknown {
   try {
-    value = JSON.parse(text.trim() || '{}');
+    return JSON.parse(text);
   } catch (error) {
-    throw new Error(`${label}不是有效的 JSON：${explain((error as Error).message)}`);
+    throw new Error(`${label}不是有效的 JSON：${explainJsonError(error)}`);
   }
+}
+
+/** What the user typed as a JSON object; empty text counts as `{}`. */
+export function parseJsonObject(text: string, label: string): Record<string, unknown> {
+  const value = parseJson(text.trim() || '{}', label);
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
     throw new Error(`${label}应当是写在 { } 里的 JSON 对象`);
   }
@@ -13,7 +17,8 @@ export function parseJsonObject(text: string, label: string): Record<string, unk
 }
 
 /** The browser names the place, or what it stumbled over, or neither. */
-function explain(message: string): string {
+export function explainJsonError(error: unknown): string {
+  const { message } = error as Error;
   const [, line, column] = /line (\d+) column (\d+)/.exec(message) ?? [];
   if (line) return `第 ${line} 行第 ${column} 个字符处有误`;
   const [, token] = /^Unexpected token '?(.+?)'?, /.exec(message) ?? [];

@@ -1,5 +1,7 @@
 // Function skills as files: what one user exports, another one imports.
 import type { SkillExportEntry, SkillImportResult } from '../../../common/records/skill';
+import { translateError } from '../../shell/errorMessages';
+import { parseJson } from '../../shell/jsonObject';
 
 export function downloadSkills(entries: SkillExportEntry[], fileName: string) {
   const file = new Blob([JSON.stringify(entries, null, 2)], { type: 'application/json' });
@@ -12,11 +14,11 @@ export function downloadSkills(entries: SkillExportEntry[], fileName: string) {
 
 /** A file holds a list of skills or a single one. */
 export async function readSkills(file: File): Promise<Partial<SkillExportEntry>[]> {
-  const content: unknown = JSON.parse(await file.text());
+  const content = parseJson(await file.text(), '文件');
   return Array.isArray(content) ? content : [content as Partial<SkillExportEntry>];
 }
 
 export function describeSkipped({ created, errors }: SkillImportResult): string {
-  const reasons = errors.map(({ name, reason }) => `【${name}】${reason}`);
+  const reasons = errors.map(({ name, reason }) => `【${name}】${translateError(reason)}`);
   return [`导入完成：成功 ${created.length} 个，跳过 ${errors.length} 个。`, '', '跳过原因：', ...reasons].join('\n');
 }

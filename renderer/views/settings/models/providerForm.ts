@@ -1,5 +1,6 @@
 // What the form of a model service holds, and how it becomes a record and comes from one.
 import type { CustomParam, ModelProvider, ModelProviderInput } from '../../../../common/modelProvider';
+import { explainJsonError } from '../../../shell/jsonObject';
 import { DEFAULT_API_BASE, FIXED_MODELS, PROVIDER_TYPES, type ProviderType } from './providerTypes';
 
 export interface ProviderForm {
@@ -52,7 +53,7 @@ export function findPatchError(text: string): string {
     const isRecord = typeof patch === 'object' && patch !== null && !Array.isArray(patch);
     return isRecord ? '' : '必须是 JSON 对象（{} 形式）';
   } catch (error) {
-    return `JSON 解析失败: ${(error as Error).message}`;
+    return `JSON 解析失败: ${explainJsonError(error)}`;
   }
 }
 
