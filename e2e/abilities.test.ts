@@ -89,8 +89,12 @@ test('an MCP server starts and shows its tools; one that cannot start says so', 
   await card('broken').getByRole('button', { name: '启动' }).click();
   expect(await readMessage()).toBe('启动失败，请检查命令、参数和环境变量');
   await card('broken').getByText('已停止').waitFor();
+  await card('broken').getByRole('button', { name: '编辑' }).click();
+  await field('名称').fill('mended');
   await card('broken').getByRole('button', { name: '删除' }).click();
   await card('broken').waitFor({ state: 'detached' });
+  await button('创建').click(); // what was typed for the deleted one is not lost
+  await card('mended').waitFor();
 });
 
 test('a prompt skill is written by hand, or found in a market and installed', async () => {
@@ -102,6 +106,15 @@ test('a prompt skill is written by hand, or found in a market and installed', as
   await card('审稿').getByRole('button', { name: '查看' }).click();
   await page.getByText('先看结构，再看文字。').waitFor();
   await button('返回').click();
+  await page.evaluate(() => {
+    const { invoke } = api.promptSkill;
+    api.promptSkill.invoke = () => {
+      api.promptSkill.invoke = invoke;
+      return Promise.reject(new Error('磁盘已满'));
+    };
+  });
+  await card('审稿').getByRole('button', { name: '禁用' }).click();
+  await page.getByText('禁用失败：磁盘已满').waitFor();
 
   const install = async (keyword: string, name: string) => {
     await page.getByRole('tab', { name: '技能市场' }).click();
@@ -109,6 +122,9 @@ test('a prompt skill is written by hand, or found in a market and installed', as
     await page.getByPlaceholder('搜索技能...').press('Enter');
     await card(name).getByRole('button', { name: '安装' }).click();
   };
+  await cloud.control('POST /rules', { match: { path: '/market-1/api/v1/download' }, times: 1, then: { status: 500 } });
+  await install('周报', 'Weekly report');
+  await page.getByText('下载失败，请稍后重试').waitFor();
   await install('周报', 'Weekly report');
   await card('Weekly report').getByText('已安装').waitFor();
   await cloud.control('POST /rules', { match: { path: '/market-1/api/skills' }, then: { status: 500 } });

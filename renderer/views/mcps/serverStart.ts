@@ -35,6 +35,7 @@ export function useServerStart(onFailure: () => void) {
       if (store.serverStatus[id] !== 'running') onFailure();
     } catch (error) {
       console.error('Starting an MCP server failed:', error);
+      if (!watch.signal.aborted) onFailure();
     }
     if (watches.get(id) === watch) watches.delete(id);
   }

@@ -1,0 +1,15 @@
+import { nextTick, onBeforeUnmount, onMounted, type Ref } from 'vue';
+
+/** A form that opens in its page takes the focus, and gives it back when it closes. */
+export function useFormFocus(form: Readonly<Ref<HTMLElement | null>>) {
+  const opener = document.activeElement;
+  onMounted(() => {
+    form.value?.scrollIntoView({ block: 'nearest' });
+    form.value?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true });
+  });
+  onBeforeUnmount(async () => {
+    await nextTick();
+    const isFree = document.activeElement === document.body; // unless another form has opened in its place
+    if (isFree && opener instanceof HTMLElement) opener.focus();
+  });
+}
