@@ -12,6 +12,7 @@ export default defineConfig({
           name: 'unit',
           include: ['{common,main,bridge,renderer,desktop,cloud-standin,skills}/**/*.test.ts'],
           testTimeout: 20_000,
+          expect: { poll: { timeout: 10_000 } }, // a loaded machine takes its time
         },
       },
       {

@@ -18,7 +18,7 @@ let answer: Answer;
 let requests: { authorization?: string; body: Record<string, unknown> }[] = [];
 let ownService = '';
 let window = createTestWindow();
-const limits = { retryMs: 1, silenceMs: 60 };
+const limits = { retryMs: 1, silenceMs: 10_000 };
 
 beforeAll(async () => {
   server = await startServer(async (request, response) => {
@@ -41,8 +41,8 @@ beforeEach(() => {
 });
 
 const messages: ChatCallOptions['messages'] = [{ role: 'user', content: '你好' }];
-const call = (options: Partial<ChatCallOptions> = {}, provider = 'cloud:default') =>
-  callLLM(provider, { modelId: 'm#@线路', messages, ...options }, window, limits);
+const call = (options: Partial<ChatCallOptions> = {}, provider = 'cloud:default', silenceMs = limits.silenceMs) =>
+  callLLM(provider, { modelId: 'm#@线路', messages, ...options }, window, { ...limits, silenceMs });
 const event = (value: unknown) => `data: ${JSON.stringify(value)}\n\n`;
 const delta = (value: unknown) => event({ choices: [{ delta: value }] });
 const whole = (content: string) => ({ choices: [{ message: { content }, finish_reason: 'length' }] });
@@ -182,7 +182,8 @@ test.each<{ why: string; answer: Answer; stream: boolean; sent: number; message:
   },
 ])('$why is asked $sent times', async ({ answer: given, stream, sent, message, own }) => {
   answer = given;
-  await expect(call({ stream }, own ? ownService : undefined)).rejects.toThrow(message);
+  const silenceMs = message.includes('静默') ? 300 : undefined;
+  await expect(call({ stream }, own ? ownService : undefined, silenceMs)).rejects.toThrow(message);
   expect(requests).toHaveLength(sent);
   expect(window.pushed.filter(({ payload }) => (payload as { type: string }).type === 'done')).toEqual([]);
 });

@@ -148,9 +148,8 @@ test('a waiting approval is refused when its page goes', async () => {
 
 const busyTurn = () => {
   const marker = join(workspacePath(conversation.id), 'started');
-  const script = `require('fs').writeFileSync('started', String(process.pid)); setInterval(() => {}, 1000)`;
-  model.replies = [{ calls: [['run_command', command(script)]] }];
-  return vi.waitFor.bind(vi, () => Number(readFileSync(marker, 'utf8')) || Promise.reject(), { timeout: 5000 });
+  model.replies = [{ calls: [['run_command', { command: 'echo $$ > started; exec sleep 60' }]] }];
+  return () => vi.waitFor(() => Number(readFileSync(marker, 'utf8')) || Promise.reject(), { timeout: 10_000 });
 };
 test.each([
   { why: 'the user', end: () => cancelChat(conversation.id), last: '[已中断]', type: 'aborted' },
@@ -175,14 +174,14 @@ test.each([
   async ({ end, deadlineMs, last, type }) => {
     const started = busyTurn();
     const turn = send('运行', { requestId: 'old', deadlineMs });
-    const pid = (await started()) as number;
+    const pid = await started();
     end();
     await turn;
     await cancelTurnsAndWait();
     expect(stored()).toContain(`assistant: ${last}`);
     expect(getMessages(conversation.id).filter(({ role }) => role === 'tool')).toEqual([]);
     expect(events().findLast(({ requestId }) => requestId === 'old')?.type).toBe(type);
-    await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+    await expect.poll(() => isAlive(pid)).toBe(false);
   },
 );
 
@@ -301,7 +300,7 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   expect(stored().at(-1)).toMatch(/^assistant: 已为你提交生图任务/);
   expect(orders).toMatchObject([{ prompt: order.prompt, quality: 'auto', size: '1:1', refImages: [image] }]);
   finish();
-  await vi.waitFor(() => expect(window.pushed.at(-1)?.event).toBe('chat:appendMessage'));
+  await expect.poll(() => window.pushed.at(-1)?.event).toBe('chat:appendMessage');
   const copy = join(workspacePath(conversation.id), 'images', 'cat (1).png');
   expect(readFileSync(copy, 'utf8')).toBe('png');
   const address = encodeURIComponent(copy).replace('(', '%28').replace(')', '%29');
@@ -313,7 +312,7 @@ test('a conversation names itself, but keeps a title of the user', async () => {
   const title = '一二三四五六七八九十一二三四五';
   model.replies = [{ content: '你好' }, { content: '你好' }];
   await send('你好');
-  await vi.waitFor(() => expect(getConversation(conversation.id)?.title).toBe(title));
+  await expect.poll(() => getConversation(conversation.id)?.title).toBe(title);
   const payload = { conversationId: conversation.id, title };
   expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
 
@@ -346,7 +345,7 @@ test('what has become too long for the model is summed up, from the thirteenth m
   for (const round of [1, 2]) {
     model.replies = [{ content: '好' }];
     await send('继续');
-    await vi.waitFor(() => expect(getSummary(conversation.id)?.summary).toBe(`摘要${round}`));
+    await expect.poll(() => getSummary(conversation.id)?.summary).toBe(`摘要${round}`);
   }
   expect(summaryRequests).toEqual([
     '需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1',

@@ -37,6 +37,6 @@ test('a newer call with the same id, a cancel and the time limit each end a call
   expect(await outcomes[0]).toBe('Aborted');
   cancelLLMFromPage('a');
   expect(await Promise.all(outcomes)).toEqual(['Aborted', 'Aborted', 'Aborted']);
-  model.replies = [{ content: '好' }];
+  model.replies = Array(4).fill({ content: '好' }); // requests of the ended calls may still arrive
   expect(await ask({ requestId: 'a' })).toBe('好');
 });

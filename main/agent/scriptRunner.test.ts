@@ -36,11 +36,11 @@ test.each([
   { why: 'throws later', script: 'setTimeout(() => { throw "late" }); await new Promise(() => {})', error: /^late$/ },
   { why: 'writes outside', script: 'fs.writeFile("../x", "")', error: /^Write denied/ },
   { why: 'runs a refused command', script: 'shell.execStructured("shutdown")', error: /^Blocked dangerous command/ },
-  { why: 'never ends', script: 'for (;;) {}', error: /^执行超时 \(1500ms\)$/ },
-  { why: 'waits for a long command', script: 'shell.exec("sleep 60")', error: /^执行超时 \(1500ms\)|ETIMEDOUT/ },
+  { why: 'never ends', script: 'for (;;) {}', limit: 500, error: /^执行超时 \(500ms\)$/ },
+  { why: 'waits for a long command', script: 'shell.exec("sleep 60")', limit: 500, error: /^执行超时|ETIMEDOUT/ },
   { why: 'ends its own process', script: 'process.exit(7)', error: /退出码 7/ },
-])('a script that $why fails alone', async ({ script, error }) => {
-  const { success, error: message } = await executeSkillSandbox(script, {}, workspace, 1500);
+])('a script that $why fails alone', async ({ script, limit, error }) => {
+  const { success, error: message } = await executeSkillSandbox(script, {}, workspace, limit);
   expect(success).toBe(false);
   expect(message).toMatch(error);
 });

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { isAlive } from '../testing/processes.js';
 import { killProgram, runCommandLine, startProgram, terminateProgram } from './processes.js';
 
@@ -13,11 +13,9 @@ const limits = { cwd: folder, timeoutMs: 10_000, maxOutputBytes: 1000 };
 const withChild = (name: string) => `sh -c 'echo $$ > ${name}; exec sleep 60'; echo never`;
 
 async function childOf(name: string): Promise<number> {
-  return vi.waitFor(() => {
-    const pid = Number(readFileSync(join(folder, name), 'utf8'));
-    expect(pid).toBeGreaterThan(0);
-    return pid;
-  });
+  const readId = () => Number(readFileSync(join(folder, name), 'utf8'));
+  await expect.poll(readId).toBeGreaterThan(0);
+  return readId();
 }
 
 test('a command gets an empty input and finds the running Node.js', async () => {
@@ -33,7 +31,8 @@ test('a command gets an empty input and finds the running Node.js', async () => 
 test('a command past its time or its output ends with its children', async () => {
   const late = await runCommandLine(`echo begun; ${withChild('late')}`, { ...limits, timeoutMs: 300 });
   expect(late).toMatchObject({ exitCode: null, stdout: 'begun\n', failure: 'Command timed out after 300ms' });
-  expect(isAlive(await childOf('late'))).toBe(false);
+  const child = await childOf('late');
+  await expect.poll(() => isAlive(child)).toBe(false);
 
   const flood = await runCommandLine('yes', limits);
   expect(flood).toMatchObject({ exitCode: null, failure: 'Command output exceeded 1000 bytes' });
@@ -46,16 +45,16 @@ test('an abort ends a command with its children before the call rejects', async 
   const child = await childOf('stopped');
   stop.abort(new Error('no longer needed'));
   await expect(running).rejects.toThrow('no longer needed');
-  await vi.waitFor(() => expect(isAlive(child)).toBe(false));
+  await expect.poll(() => isAlive(child)).toBe(false);
 });
 
 test('children end although the program itself has already gone', async () => {
   for (const [name, end] of Object.entries({ killed: killProgram, terminated: terminateProgram })) {
     const program = startProgram('sh', ['-c', `(${withChild(name)}) &`], { cwd: folder, stdio: 'ignore' });
     const child = await childOf(name);
-    await vi.waitFor(() => expect(program.exitCode).toBe(0));
+    await expect.poll(() => program.exitCode).toBe(0);
     expect(isAlive(child)).toBe(true);
     end(program);
-    await vi.waitFor(() => expect(isAlive(child)).toBe(false));
+    await expect.poll(() => isAlive(child)).toBe(false);
   }
 });

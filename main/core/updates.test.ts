@@ -51,7 +51,7 @@ const pushed = () => window.pushed.filter(({ event }) => event !== 'updater:prog
 async function download() {
   await updates.updaterOperations.check();
   updates.updaterOperations.download();
-  await vi.waitFor(() => expect(pushed()).toHaveLength(2));
+  await expect.poll(pushed).toHaveLength(2);
   return pushed()[1];
 }
 
@@ -64,9 +64,7 @@ test('a newer release is announced, downloaded whole and started by the last qui
     { event: 'updater:available', payload: { version: '99.0.0', releaseNotes: '- 一\n- 二' } },
   ]);
   updates.updaterOperations.download();
-  await vi.waitFor(() =>
-    expect(pushed()[1]).toEqual({ event: 'updater:downloaded', payload: { manualInstall: false } }),
-  );
+  await expect.poll(() => pushed()[1]).toEqual({ event: 'updater:downloaded', payload: { manualInstall: false } });
   expect(window.pushed.at(-2)?.payload).toEqual({
     percent: 100,
     transferred: installer.length,
@@ -75,10 +73,10 @@ test('a newer release is announced, downloaded whole and started by the last qui
   expect(readdirSync(downloads)).toEqual(['Setup 1.sh']);
 
   expect(await install()).toEqual({ mode: 'auto' });
-  await vi.waitFor(() => expect(quit).toHaveBeenCalled());
+  await expect.poll(() => quit.mock.calls.length).toBe(1);
   expect(existsSync(report)).toBe(false);
   updates.installAtQuit();
-  await vi.waitFor(() => expect(readFileSync(report, 'utf8')).toBe('--restart'));
+  await expect.poll(() => readFileSync(report, 'utf8')).toBe('--restart');
 });
 
 test.each([

@@ -74,7 +74,7 @@ describe('an expired token', () => {
     await expect(request('GET', '/a')).rejects.toThrow('AUTH_EXPIRED');
     expect(ended).toEqual([error]);
     expect(page.pushed.token?.at(-1)).toBeNull();
-    await vi.waitFor(() => expect(page.secrets.has('cloud_token')).toBe(false));
+    await expect.poll(() => page.secrets.has('cloud_token')).toBe(false);
   });
 
   test('costs only the call when the renewal fails for another reason', async () => {

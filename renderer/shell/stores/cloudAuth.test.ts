@@ -46,7 +46,7 @@ afterEach(() => {
 
 test('a sign-in loads the account and gives the back end its part; a sign-out takes all of it away', async () => {
   await store.login('demo', 'x');
-  await vi.waitFor(() => expect(store.announcement).toMatchObject({ id: 3, title: '维护', content: '' }));
+  await expect.poll(() => store.announcement).toMatchObject({ id: 3, title: '维护', content: '' });
   expect(store.permissions).toMatchObject({ allow_custom_provider: true, allow_ai_video: false });
   expect(store.availableBalance('credit')).toBe(7);
   expect(page.pushed.permissions).toEqual([{ allow_custom_provider: true, allow_custom_embedding: true }]);
@@ -72,7 +72,7 @@ test('an answer that belongs to an earlier login changes nothing', async () => {
   let answerLate = (_: Response) => {};
   special = except('/client/models', () => new Promise((resolve) => (answerLate = resolve)));
   const signedIn = store.login('demo', 'x');
-  await vi.waitFor(() => expect(askedFor('/client/models')).toBe(1));
+  await expect.poll(() => askedFor('/client/models')).toBe(1);
   store.logout();
   answerLate(json(200, ACCOUNT['/client/models']));
   await signedIn;
@@ -112,7 +112,7 @@ test('without a connection the account of the last run stays shown, and its data
   special = () => Promise.reject(new TypeError('Failed to fetch'));
   await restoreCloudToken();
   store.init();
-  await vi.waitFor(() => expect(askedFor('/auth/me')).toBe(1));
+  await expect.poll(() => askedFor('/auth/me')).toBe(1);
   expect(store).toMatchObject({ isLoggedIn: true, user: { username: 'demo' } });
   expect(getCloudToken()).toBe('kept');
 
@@ -120,7 +120,7 @@ test('without a connection the account of the last run stays shown, and its data
   await vi.advanceTimersByTimeAsync(0);
   page.window.dispatchEvent(new Event('focus'));
   page.window.dispatchEvent(new Event('online'));
-  await vi.waitFor(() => expect(store.models).toHaveLength(1));
+  await expect.poll(() => store.models).toHaveLength(1);
   expect(store.user).toMatchObject({ nickname: '小演' });
   expect(askedFor('/auth/me')).toBe(2);
 });
