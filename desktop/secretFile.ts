@@ -13,7 +13,7 @@ export function createSecretFile(folder: string) {
 
   function write(path: string, content: string | Uint8Array) {
     mkdirSync(folder, { recursive: true });
-    writeFileSync(`${path}.tmp`, content, { mode: 0o600 });
+    writeFileSync(`${path}.tmp`, content, { mode: 0o600, flush: true });
     renameSync(`${path}.tmp`, path);
   }
 

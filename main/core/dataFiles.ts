@@ -1,6 +1,6 @@
 // Copying and removing a data directory's files.
 import type { Dirent } from 'node:fs';
-import { copyFile, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, utimes } from 'node:fs/promises';
+import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import Database from 'better-sqlite3';
 import { DATA_DIR_MARKER, DATABASE_FILE, INSTALLATION_FILES } from './dataDir.js';
@@ -64,8 +64,36 @@ export async function copyDatabase(source: string, target: string, makeWay?: () 
     } finally {
       copy.close();
     }
+    await flush(beside);
     await makeWay?.();
   });
+}
+
+/** Puts on the disk what may so far stand in memory alone. */
+async function flush(path: string): Promise<void> {
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r');
+  try {
+    await file.datasync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Done when a power cut can no longer take those of these files that are there. */
+export async function flushFiles(dir: string, paths: string[]): Promise<void> {
+  for (const path of paths) {
+    const stats = await lstat(join(dir, path)).catch(() => undefined);
+    if (stats?.isFile()) await flush(join(dir, path));
+  }
+}
+
+/**
+ * Whether a file stands at the target already. A copy that a power cut left unfinished does not count: it has its
+ * source's date, but not its size.
+ */
+export async function isTaken(source: string, target: string): Promise<boolean> {
+  const [from, to] = await Promise.all([source, target].map((path) => lstat(path).catch(() => undefined)));
+  return Boolean(to) && !(from?.mtime.getTime() === to?.mtime.getTime() && from?.size !== to?.size);
 }
 
 async function putInPlace(target: string, write: (beside: string) => Promise<unknown>): Promise<void> {

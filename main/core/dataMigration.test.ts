@@ -5,7 +5,9 @@ import {
   readFileSync,
   readlinkSync,
   rmSync,
+  statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -127,8 +129,12 @@ test('a migration that breaks off leaves the old directory whole, and the next o
   expect(await broken.migrateFiles(() => {})).toMatchObject({ success: false, error: expect.any(String) });
   expect(read(join(userData, 'images/s/a.png'))).toBe('a');
   rmSync(join(newDir, 'images'));
+  write(newDir, { 'images/s/a.png': '' }); // what a power cut may leave of a copy
+  const { atime, mtime } = statSync(join(userData, 'images/s/a.png'));
+  utimesSync(join(newDir, 'images/s/a.png'), atime, mtime);
   const next = await restart();
   expect(await next.migrateFiles(() => {})).toMatchObject({ success: true });
+  expect(read(join(newDir, 'images/s/a.png'))).toBe('a');
   expect(next.getSetting('mine')).toBe('old');
 });
 

@@ -1,6 +1,6 @@
 // After a change of the data directory: brings the files of the directory used before over to the one in use.
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
-import { lstat, rename, rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import type { ConflictStrategy, MigrationCheck, MigrationProgress, MigrationResult } from '../../common/migration.js';
 import type { AskingWindow } from '../../common/operations.js';
@@ -17,7 +17,7 @@ import {
   writeDataDirConfig,
   writeMarker,
 } from './dataDir.js';
-import { collectFiles, copyDatabase, copyWhole, removeAround } from './dataFiles.js';
+import { collectFiles, copyDatabase, copyWhole, flushFiles, isTaken, removeAround } from './dataFiles.js';
 import { whileOthersWait } from './gate.js';
 import { isPathUnder, isRootDir } from './paths.js';
 import { rebaseStoredPaths } from './storedPaths.js';
@@ -131,7 +131,7 @@ async function copyAll({ move, strategy, isOfThisStart, counts, onProgress }: Co
 
   async function copyOne(path: string) {
     const [source, target] = [join(move.from, path), join(move.to, path)];
-    if (strategy === 'keep-existing' && !givesWay(path) && (await isThere(target))) {
+    if (strategy === 'keep-existing' && !givesWay(path) && (await isTaken(source, target))) {
       counts.skipped++;
     } else {
       if (path === DATABASE_FILE) await takeDatabase(source, target, isOfThisStart);
@@ -159,17 +159,10 @@ async function copyAll({ move, strategy, isOfThisStart, counts, onProgress }: Co
   if (files.length < found.length) await copyOne(DATABASE_FILE);
 }
 
-function isThere(path: string): Promise<boolean> {
-  return lstat(path).then(
-    () => true,
-    () => false,
-  );
-}
-
 /** Puts the old directory's database in place of the one in use, which stays beside it if it may hold the user's work. */
 async function takeDatabase(source: string, target: string, isOfThisStart: boolean): Promise<void> {
   await copyDatabase(source, target, async () => {
-    if (!isOfThisStart && (await isThere(target))) {
+    if (!isOfThisStart && existsSync(target)) {
       const kept = keptDatabasePath();
       await rename(target, kept);
       console.log('The database that was in use is kept as', kept);
@@ -193,6 +186,7 @@ export async function deleteOldDir(): Promise<{ success: boolean; error?: string
   }
   try {
     await bringDatabaseAlong(move.from);
+    await flushFiles(move.to, await collectFiles(move.from, move.to));
   } catch (error) {
     return { success: false, error: (error as Error).message }; // nothing is deleted, and it can be tried again
   }

@@ -31,10 +31,11 @@ export async function replaceFile(path: string, content: Content, options?: { mo
   }
 }
 
+/** For the small files on which everything else rests: they also outlast a power cut right behind this call. */
 export function replaceFileSync(path: string, content: Content, options?: { mode: number }): void {
   const beside = besidePath(path);
   try {
-    writeFileSync(beside, content, options);
+    writeFileSync(beside, content, { ...options, flush: true });
     renameSync(beside, path);
   } catch (error) {
     rmSync(beside, { force: true });
