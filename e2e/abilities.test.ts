@@ -2,24 +2,16 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
-import { type Application, startApplication } from './application.js';
-import { openAddress, signInByForm } from './signedIn.js';
+import { openAddress, type SignedIn, startSignedIn } from './signedIn.js';
 
-let cloud: TestCloud;
-let application: Application;
+let running: SignedIn;
 let page: Page;
 
 beforeAll(async () => {
-  cloud = await startTestCloud({ seed: 'demo' });
-  application = startApplication({ env: { TRELLISK_CLOUD: cloud.url } });
-  page = await application.page();
-  await signInByForm(page);
+  running = await startSignedIn();
+  page = running.page;
 });
-afterAll(async () => {
-  await application.stop();
-  await cloud.stop();
-});
+afterAll(() => running.stop());
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const field = (label: string) => page.getByLabel(label, { exact: true });
@@ -122,12 +114,16 @@ test('a prompt skill is written by hand, or found in a market and installed', as
     await page.getByPlaceholder('搜索技能...').press('Enter');
     await card(name).getByRole('button', { name: '安装' }).click();
   };
-  await cloud.control('POST /rules', { match: { path: '/market-1/api/v1/download' }, times: 1, then: { status: 500 } });
+  await running.cloud.control('POST /rules', {
+    match: { path: '/market-1/api/v1/download' },
+    times: 1,
+    then: { status: 500 },
+  });
   await install('周报', 'Weekly report');
   await page.getByText('下载失败，请稍后重试').waitFor();
   await install('周报', 'Weekly report');
   await card('Weekly report').getByText('已安装').waitFor();
-  await cloud.control('POST /rules', { match: { path: '/market-1/api/skills' }, then: { status: 500 } });
+  await running.cloud.control('POST /rules', { match: { path: '/market-1/api/skills' }, then: { status: 500 } });
   await install('旅行', 'Travel plan'); // from the second market
   await page.getByRole('tab', { name: '已安装' }).click();
   await card('weekly-report').waitFor();
@@ -145,9 +141,9 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await picker.getByRole('button', { name: '睡眠顾问' }).click();
   expect(await field('名称').inputValue()).toBe('睡眠顾问');
 
-  await cloud.control('POST /replies', [{ content: '改好的提示词' }, { content: '来晚了' }]);
+  await running.cloud.control('POST /replies', [{ content: '改好的提示词' }, { content: '来晚了' }]);
   const refused = { status: 400, body: { error: { message: '这个模型正在休息' } } };
-  await cloud.control('POST /rules', { match: { path: '/api/gateway/*' }, times: 1, then: refused });
+  await running.cloud.control('POST /rules', { match: { path: '/api/gateway/*' }, times: 1, then: refused });
   await button('AI 优化提示词').click();
   const optimizer = page.getByRole('dialog', { name: '选择 AI 模型优化提示词' });
   for (const [label, option] of [
@@ -163,7 +159,7 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await optimizer.waitFor({ state: 'detached' });
   expect(await field('系统提示词').inputValue()).toBe('改好的提示词');
 
-  await cloud.control('POST /rules', {
+  await running.cloud.control('POST /rules', {
     match: { path: '/api/gateway/*' },
     then: { pass: true, delay_ms: 500 },
   });

@@ -3,25 +3,20 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
-import { type Application, startApplication } from './application.js';
-import { openAddress, signInByForm } from './signedIn.js';
+import { openAddress, type SignedIn, startSignedIn } from './signedIn.js';
 
 const PICTURES = 40;
 
-let cloud: TestCloud;
-let application: Application;
+let running: SignedIn;
 let page: Page;
 let folder: string;
 const pictures: string[] = [];
 
 beforeAll(async () => {
-  cloud = await startTestCloud();
-  application = startApplication({ env: { TRELLISK_CLOUD: cloud.url }, dialogs: [] });
-  page = await application.page();
+  running = await startSignedIn({ dialogs: [] });
+  page = running.page;
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  await signInByForm(page);
-  folder = join(application.userData, '..', 'photos');
+  folder = join(running.application.userData, '..', 'photos');
   mkdirSync(join(folder, 'inner'), { recursive: true });
   const bytes = await sharp({ create: { width: 600, height: 400, channels: 3, background: 'teal' } })
     .png()
@@ -33,16 +28,13 @@ beforeAll(async () => {
   }
   await openAddress(page, '/gallery');
 });
-afterAll(async () => {
-  await application.stop();
-  await cloud.stop();
-});
+afterAll(() => running.stop());
 beforeEach(() => page.getByRole('heading', { name: '本地图库' }).waitFor());
 
 const click = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
 const cards = () => page.locator('figure');
 const answerDialog = (answer: unknown) =>
-  writeFileSync(join(application.userData, '..', 'dialogs.json'), JSON.stringify([answer]));
+  writeFileSync(join(running.application.userData, '..', 'dialogs.json'), JSON.stringify([answer]));
 const message = () => page.getByRole('alertdialog').getByRole('paragraph').textContent();
 const count = () => page.getByText(/^共 \d+ 条$/).textContent();
 
@@ -72,7 +64,7 @@ test('a category is made, renamed, and takes files and folders where they lie', 
 
   await page.getByRole('tab', { name: '秋天的旅行' }).click();
   await click('添加图片');
-  writeFileSync(join(application.userData, '..', 'dialogs.json'), '[]');
+  writeFileSync(join(running.application.userData, '..', 'dialogs.json'), '[]');
   await click('选择图片文件');
   await page.getByText('添加失败：无法显示对话框').waitFor();
   answerDialog(null);

@@ -1,4 +1,26 @@
 import type { Page } from 'playwright-core';
+import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
+import { type Application, type ApplicationOptions, startApplication } from './application.js';
+
+export interface SignedIn {
+  cloud: TestCloud;
+  application: Application;
+  page: Page;
+  stop(): Promise<void>;
+}
+
+/** The application with a cloud of its own, and the demo user signed in. */
+export async function startSignedIn({ env, ...options }: ApplicationOptions = {}): Promise<SignedIn> {
+  const cloud = await startTestCloud({ seed: 'demo' });
+  const application = startApplication({ ...options, env: { TRELLISK_CLOUD: cloud.url, ...env } });
+  const page = await application.page();
+  await signInByForm(page);
+  const stop = async () => {
+    await application.stop();
+    await cloud.stop();
+  };
+  return { cloud, application, page, stop };
+}
 
 /** Signs in as the stand-in's demo user, by the form. */
 export async function signInByForm(page: Page) {
