@@ -12,7 +12,7 @@ export interface Desktop {
   showItemInFolder(path: string): Promise<void>;
   /** Opens an http, https or mailto address with the system; fails for any other. */
   openExternal(url: string): Promise<void>;
-  /** Controls of the window that asked; they do nothing in a browser tab. */
+  /** Controls of the window that asked; they fail for a browser tab, which has none of ours. */
   minimize(window: AskingWindow): Promise<void>;
   toggleMaximize(window: AskingWindow): Promise<void>;
   close(window: AskingWindow): Promise<void>;

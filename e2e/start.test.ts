@@ -35,7 +35,8 @@ test('without a display a browser on this machine shows the pages, once it bring
     const reloaded = page.waitForEvent('load');
     await page.evaluate(() => void api.app.relaunch());
     await reloaded;
-    expect(await page.evaluate(() => [localStorage.getItem('kept'), typeof api])).toEqual(['yes', 'object']);
+    const kept = await page.evaluate(async () => [localStorage.getItem('kept'), await api.dataDir.get()]);
+    expect(kept).toEqual(['yes', application.userData]);
   } finally {
     await browser.close();
     await startApplication({ userData: application.userData, args: ['--quit'] }).ended;

@@ -45,6 +45,11 @@ let window: ApplicationWindow | undefined;
 let services: typeof import('./services.js') | undefined;
 let startFailure: string | undefined;
 let isQuitting = false;
+let tellTried = () => {};
+/** Settles with the first attempt to start the services: a tab that stayed open over a relaunch asks for its page earlier. */
+const tried = new Promise<void>((resolve) => {
+  tellTried = resolve;
+});
 
 async function tryToStartServices() {
   try {
@@ -55,6 +60,7 @@ async function tryToStartServices() {
     startFailure = error instanceof Error ? error.message : String(error);
     console.error(startFailure);
   }
+  tellTried();
 }
 
 async function quit(relaunch?: Resumed) {
@@ -167,10 +173,11 @@ async function start() {
         response.end();
         void quit();
       },
-      '/': (request, response, url) =>
-        startFailure
-          ? sendStartFailure(response, getRuntimeConfig().appName, startFailure)
-          : sendPage(request, response, url.pathname),
+      '/': async (request, response, url) => {
+        await tried;
+        if (startFailure) sendStartFailure(response, getRuntimeConfig().appName, startFailure);
+        else await sendPage(request, response, url.pathname);
+      },
     },
   });
   if (!isPackaged() && process.argv.includes('--dev')) {
