@@ -141,7 +141,7 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await picker.getByRole('button', { name: '睡眠顾问' }).click();
   expect(await field('名称').inputValue()).toBe('睡眠顾问');
 
-  await running.cloud.control('POST /replies', [{ content: '改好的提示词' }, { content: '来晚了' }]);
+  await running.cloud.control('POST /replies', [{ content: '改好的提示词' }]);
   const refused = { status: 400, body: { error: { message: '这个模型正在休息' } } };
   await running.cloud.control('POST /rules', { match: { path: '/api/gateway/*' }, times: 1, then: refused });
   await button('AI 优化提示词').click();
@@ -159,9 +159,9 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await optimizer.waitFor({ state: 'detached' });
   expect(await field('系统提示词').inputValue()).toBe('改好的提示词');
 
-  await running.cloud.control('POST /rules', {
-    match: { path: '/api/gateway/*' },
-    then: { pass: true, delay_ms: 500 },
+  await page.evaluate(() => {
+    const invoke = () => new Promise((answer) => Object.assign(window, { answer }));
+    Object.assign(api.llm, { invoke });
   });
   await button('AI 优化提示词').click();
   await optimizer.getByRole('button', { name: '开始优化' }).click();
@@ -171,6 +171,7 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await card('睡眠顾问').getByText('改好的提示词').waitFor();
   await card('睡眠顾问').getByRole('button', { name: '编辑' }).click();
   await button('AI 优化提示词').click();
-  await optimizer.getByRole('button', { name: '优化中...' }).waitFor({ state: 'detached' });
+  await page.evaluate(() => (window as unknown as { answer(reply: string): void }).answer('来晚了'));
+  await optimizer.getByRole('button', { name: '开始优化' }).waitFor();
   expect(await field('系统提示词').inputValue()).toBe('改好的提示词');
 });

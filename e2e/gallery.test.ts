@@ -117,8 +117,9 @@ test('the keyboard reaches what a card offers, and a copied picture says so', as
   await page.keyboard.press('Tab');
   const copy = card.getByRole('button', { name: '复制图片' });
   await expect.poll(() => copy.locator('..').evaluate((actions) => getComputedStyle(actions).opacity)).toBe('1');
+  const notice = card.getByText('已复制').waitFor(); // it is there for a moment only
   await page.keyboard.press('Enter');
-  await card.getByText('已复制').waitFor();
+  await notice;
   await card.getByText('已复制').waitFor({ state: 'detached' });
 });
 
