@@ -31,6 +31,16 @@ test('Escape closes what lies on top, and the focus goes back where it came from
   await expect.poll(focused).toBe('对话框');
 });
 
+test('the keyboard enters a panel that opens beside its button, and comes back', async () => {
+  const { page, show } = widgets;
+  await show('prompt');
+  await page.getByRole('button', { name: '在弹出面板里' }).press('Enter');
+  const panel = page.getByRole('dialog', { name: '在弹出面板里' });
+  await expect.poll(() => panel.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.press('Escape');
+  await expect.poll(focused).toBe('在弹出面板里');
+});
+
 test('a dialog that stays on top works above every other and leaves them open', async () => {
   const { page, show } = widgets;
   await show('controls');
