@@ -2,12 +2,13 @@
 import { spawn } from 'node:child_process';
 import { browserEnvironment, commonArguments, type RunningBrowser, startBrowser } from './browsers.js';
 import type { Session } from './devtools.js';
+import { createRequestRules, type RequestOptions } from './requests.js';
 
 const SIZE = { width: 1280, height: 800 };
 const MINIMUM = { width: 960, height: 600 };
 const OPENS_WITHIN_MS = 30_000;
 
-export interface WindowOptions {
+export interface WindowOptions extends Omit<RequestOptions, 'origin'> {
   profile: string;
   isHeadless: boolean;
   /** Also opens a debugging port on loopback, for tests. */
@@ -22,13 +23,8 @@ export interface WindowOptions {
     expectWindow(): void;
     letIn(): void;
   };
-  /** The host whose answers pages may read although they come from another origin. */
-  cloudHost: string;
   /** Read at every close. */
   closeBehavior(): 'minimize' | 'close-window';
-  openExternal(address: string): void;
-  /** The server's address of a stored file, for a `local-file:` address that an element uses as it is. */
-  serverAddressOf(localFile: string): string;
   closed(): void;
 }
 
@@ -53,17 +49,10 @@ interface Page extends Session {
   windowId: number;
 }
 
-interface PausedRequest {
-  requestId: string;
-  request: { url: string; method: string };
-  responseStatusCode?: number;
-  responseErrorReason?: string;
-  responseHeaders?: { name: string; value: string }[];
-}
-
 export function createApplicationWindow(options: WindowOptions): ApplicationWindow {
   const origin = `http://${options.server.host}`;
   const waitingAddress = origin + options.server.waitingPath;
+  const requests = createRequestRules({ ...options, origin });
   let browser: Promise<RunningBrowser> | undefined;
   let page: Page | undefined;
   let opening: { resolve(): void; reject(error: Error): void } | undefined;
@@ -91,7 +80,6 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
       browser = undefined;
       lost();
     });
-    devTools.on('Fetch.requestPaused', (paused: PausedRequest) => answerPaused(devTools, paused).catch(() => {}));
     devTools.on('Target.attachedToTarget', (target) => attached(running, target).catch(() => {}));
     devTools.on('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === page?.targetId) lost();
@@ -99,12 +87,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     await Promise.all([
       devTools.send('Target.setDiscoverTargets', { discover: true }),
       setCookie(running),
-      devTools.send('Fetch.enable', {
-        patterns: [
-          { urlPattern: 'local-file:*' },
-          ...(options.cloudHost ? [{ urlPattern: `*://${options.cloudHost}/*`, requestStage: 'Response' }] : []),
-        ],
-      }),
+      requests.watchBrowser(devTools),
       devTools.send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,
@@ -127,38 +110,6 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     return browser;
   }
 
-  /** Stored files lead to our server; answers of the cloud get headers that let pages read them. */
-  async function answerPaused(devTools: Session, { requestId, request, ...answer }: PausedRequest) {
-    if (request.url.startsWith('local-file:')) {
-      const location = origin + options.serverAddressOf(request.url);
-      return devTools.send('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: 307,
-        responseHeaders: [{ name: 'Location', value: location }],
-      });
-    }
-    if (answer.responseErrorReason) {
-      return devTools.send('Fetch.failRequest', { requestId, errorReason: answer.responseErrorReason });
-    }
-    const responseHeaders = [
-      ...(answer.responseHeaders ?? []).filter(({ name }) => !/^access-control-/i.test(name)),
-      { name: 'Access-Control-Allow-Origin', value: '*' },
-      { name: 'Access-Control-Allow-Methods', value: '*' },
-      {
-        name: 'Access-Control-Allow-Headers',
-        value: '*, Authorization, Content-Type, Range, X-OEM-Project-Key, X-Device-Id',
-      },
-    ];
-    if (request.method === 'OPTIONS') {
-      return devTools.send('Fetch.fulfillRequest', { requestId, responseCode: 204, responseHeaders });
-    }
-    return devTools.send('Fetch.continueResponse', {
-      requestId,
-      responseCode: answer.responseStatusCode,
-      responseHeaders,
-    });
-  }
-
   interface Attached {
     sessionId: string;
     targetInfo: { targetId: string; openerId?: string };
@@ -170,7 +121,6 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     const { targetId } = targetInfo;
     const opened = { ...session, targetId, windowId: 0 };
     page = opened;
-    session.on('Fetch.requestPaused', (paused: PausedRequest) => keepOnPage(session, paused).catch(() => {}));
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') decideClose(opened).catch(() => {});
     });
@@ -180,7 +130,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     const [{ windowId }] = await Promise.all([
       devTools.send('Browser.getWindowForTarget', { targetId }),
       session.send('Page.enable'),
-      session.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }),
+      requests.keepOnPage(session),
       session.send('Emulation.setLocaleOverride', { locale: 'zh-CN' }),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
@@ -192,22 +142,9 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
   function refuseWindow(devTools: Session, session: Session, { targetId, openerId }: Attached['targetInfo']) {
     const close = () => devTools.send('Target.closeTarget', { targetId }).catch(() => {});
     if (!openerId) return close();
-    session.on('Fetch.requestPaused', ({ request }: PausedRequest) => {
-      if (/^https?:/.test(request.url) && !request.url.startsWith(`${origin}/`)) options.openExternal(request.url);
-      close();
-    });
-    session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }).catch(() => {});
+    requests.sendOutside(session).then(close, () => {});
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     setTimeout(close, 3000).unref();
-  }
-
-  async function keepOnPage(session: Session, { requestId, request }: PausedRequest) {
-    if (request.url.startsWith(`${origin}/`) || request.url.startsWith('blob:')) {
-      return session.send('Fetch.continueRequest', { requestId });
-    }
-    if (/^https?:/.test(request.url)) options.openExternal(request.url);
-    // An empty answer leaves the page as it is; a failed request would show an error page under the foreign name.
-    return session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
   }
 
   async function decideClose(closing: Page) {
