@@ -14,6 +14,7 @@ test.each([
   { why: 'a tab that brought the code', headers: tab, visitor: 'tab' },
   { why: 'no cookie', headers: { host: own.host } },
   { why: 'a guessed cookie', headers: { ...own, cookie: `trellisk=${'x'.repeat(43)}` } },
+  { why: 'a cookie of other letters', headers: { ...own, cookie: `trellisk=${'é'.repeat(43)}` } },
   { why: "the tab's cookie under the window's name", headers: { ...own, cookie: `trellisk=${access.tabSecret}` } },
   { why: 'another host name', headers: { ...own, host: 'evil.example' } },
   { why: 'another port', headers: { ...tab, host: 'localhost:4002' } },

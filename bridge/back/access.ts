@@ -20,8 +20,9 @@ export interface Access {
 
 const newSecret = () => randomBytes(32).toString('base64url');
 
-function isSame(given: string | undefined, expected: string): boolean {
-  return given?.length === expected.length && timingSafeEqual(Buffer.from(given), Buffer.from(expected));
+function isSame(given = '', expected: string): boolean {
+  const [bytes, wanted] = [Buffer.from(given), Buffer.from(expected)];
+  return bytes.length === wanted.length && timingSafeEqual(bytes, wanted); // which fails for other lengths
 }
 
 function cookieOf(headers: IncomingHttpHeaders, name: string): string | undefined {
