@@ -1,5 +1,6 @@
 // The services behind the pages: what they offer, and the order in which they start and end. Loaded while the browser
 // starts, so that the window needs not wait for them.
+import { setTimeout as pause } from 'node:timers/promises';
 import { connectTurns } from './agent/lifecycle.js';
 import { prepareSkillsSoon } from './agent/promptSkills.js';
 import { closeDatabaseForGood, getDatabase } from './core/database.js';
@@ -21,9 +22,12 @@ export async function startServices() {
   if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory
 }
 
+/** Work that has not come to rest by then must not keep the application from ending. */
+const RESTS_WITHIN_MS = 10_000;
+
 /** What has to end in order, before this process may go. */
 export async function stopServices() {
-  await pauseBackgroundWork();
+  await Promise.race([pauseBackgroundWork(), pause(RESTS_WITHIN_MS)]);
   closeDatabaseForGood();
 }
 
