@@ -118,6 +118,14 @@ test('a stream is put together exactly, wherever its bytes were cut, and shown a
   ]);
 });
 
+test('calls that a service does not number stay apart', async () => {
+  const part = (id: string, name: string, args: string) => ({ id, function: { name, arguments: args } });
+  const [first, second] = [part('a', 'first', '{"x":'), part('b', 'second', '{}')];
+  answer = (response) =>
+    response.end(delta({ tool_calls: [first] }) + delta({ tool_calls: [part('a', '', '1}'), second] }));
+  expect((await call({ stream: true })).tool_calls).toMatchObject([part('a', 'first', '{"x":1}'), second]);
+});
+
 const status =
   (code: number, text = 'fetch failed'): Answer =>
   (response) =>

@@ -57,7 +57,7 @@ export class StreamedAnswer {
   private readonly decoder = new TextDecoder();
   private unfinishedLine = '';
   private content = '';
-  private readonly calls = new Map<number, ToolCall>();
+  private readonly calls: { index: number; call: ToolCall }[] = [];
   private finishReason = 'stop';
   private usage?: TokenUsage;
   private hasEvents = false;
@@ -70,7 +70,7 @@ export class StreamedAnswer {
 
   /** Whether anything of the answer itself has arrived. */
   get hasOutput(): boolean {
-    return this.content !== '' || this.calls.size > 0;
+    return this.content !== '' || this.calls.length > 0;
   }
 
   add(chunk: Uint8Array): void {
@@ -87,7 +87,7 @@ export class StreamedAnswer {
       if (whole.content) this.onContent(whole.content);
       return whole;
     }
-    const calls = [...this.calls].sort(([a], [b]) => a - b).map(([, call]) => call);
+    const calls = this.calls.toSorted((a, b) => a.index - b.index).map(({ call }) => call);
     return {
       content: this.content,
       tool_calls: calls.length ? calls : undefined,
@@ -118,12 +118,15 @@ export class StreamedAnswer {
     this.onContent(text);
   }
 
-  private mergeCall(fragment: ToolCallFragment): void {
-    const index = fragment.index ?? 0;
-    const call = this.calls.get(index) ?? { id: '', type: 'function', function: { name: '', arguments: '' } };
-    this.calls.set(index, call);
-    if (fragment.id) call.id = fragment.id;
-    call.function.name += fragment.function?.name ?? '';
-    call.function.arguments += fragment.function?.arguments ?? '';
+  private mergeCall({ index = 0, id, function: part }: ToolCallFragment): void {
+    const begun = this.calls.findLast((each) => each.index === index)?.call;
+    // Some services number no calls, or all alike: then each one begins with an id and a name of its own.
+    const isAnother = Boolean(begun?.id && id && id !== begun.id && part?.name);
+    const call: ToolCall =
+      begun && !isAnother ? begun : { id: '', type: 'function', function: { name: '', arguments: '' } };
+    if (call !== begun) this.calls.push({ index, call });
+    if (id) call.id = id;
+    call.function.name += part?.name ?? '';
+    call.function.arguments += part?.arguments ?? '';
   }
 }
