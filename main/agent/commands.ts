@@ -9,7 +9,7 @@ import {
 } from './commandRules.js';
 import { resolveShellCwd } from './workspacePaths.js';
 
-export interface RunCommandArgs {
+interface RunCommandArgs {
   command?: unknown;
   cwd?: unknown;
   timeout?: unknown;

@@ -226,7 +226,7 @@ export function textToWrite({ action, content, data }: FileOpsArgs): string {
   return JSON.stringify(value, null, 2) ?? '';
 }
 
-export interface FileOpsOptions {
+interface FileOpsOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
 }

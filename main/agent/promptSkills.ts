@@ -158,7 +158,7 @@ async function makeFreeFolder(skillsDir: string, wanted: string): Promise<string
   }
 }
 
-export interface LoadedSkill {
+interface LoadedSkill {
   dirName: string;
   /** The text of its `SKILL.md`. */
   content: string;

@@ -1,6 +1,6 @@
 // What the text of a `SKILL.md` says about its skill, and the folder name that follows from it.
 
-export interface FrontMatter {
+interface FrontMatter {
   name: string;
   description: string;
   version: string;

@@ -12,14 +12,14 @@ import { getDatabase } from '../core/database.js';
 import { removeFromAgents } from '../records/agentLists.js';
 import { skillPresets } from './skillPresets.js';
 
-export class BuiltinSkillProtectedError extends Error {
+class BuiltinSkillProtectedError extends Error {
   override name = 'BuiltinSkillProtectedError';
   constructor(message = '内置预设不可删除') {
     super(message);
   }
 }
 
-export class SkillNameConflictError extends Error {
+class SkillNameConflictError extends Error {
   override name = 'SkillNameConflictError';
   constructor(readonly fnName: string) {
     super(`已存在同名工具：${fnName}`);

@@ -8,7 +8,7 @@ import { extensionOf, isBinaryExtension } from './documentReader.js';
 
 export type DocumentOrder = { path: string; anyFormat: boolean } | { bytes: Uint8Array; ext: string };
 
-export interface ReadingOptions {
+interface ReadingOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
 }

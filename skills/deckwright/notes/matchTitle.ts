@@ -6,7 +6,7 @@ interface PageKeys {
 }
 
 /** Lower-cases and joins by "_" what is left of a text when only ASCII letters, digits and Chinese characters count. */
-export function normalizeTitle(text: string): string {
+function normalizeTitle(text: string): string {
   return text
     .replace(/[^A-Za-z\d\u4e00-\u9fff]+/g, '_')
     .replace(/^_|_$/g, '')
@@ -14,7 +14,7 @@ export function normalizeTitle(text: string): string {
 }
 
 /** The page number that a title begins with, as in "03 Market", "Slide 3", "p_3" and "第 3 页". */
-export function extractLeadingNumber(text: string): number | undefined {
+function extractLeadingNumber(text: string): number | undefined {
   const title = text.trim();
   const digits =
     /^(\d{1,3})/.exec(title) ??

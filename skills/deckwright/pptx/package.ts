@@ -3,7 +3,7 @@ import { notesSlideXml, type SlideSize, slideXml } from './slides.js';
 import { declare, relationshipsXml, XML_DECLARATION } from './xml.js';
 import type { ZipEntry } from './zip.js';
 
-export interface SlidePage {
+interface SlidePage {
   svg: Buffer;
   /** Plain text of the speaker notes, empty where the page has none. */
   notes: string;

@@ -5,7 +5,7 @@ import { messageOf } from '../shared/tool.js';
 import { convertFile, convertWebPage } from './convert.js';
 import { deriveUrlBasename, isUrl } from './webAddress.js';
 
-export interface ImportSummary {
+interface ImportSummary {
   archived: string[];
   markdown: string[];
   notes: string[];

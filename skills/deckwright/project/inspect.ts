@@ -3,7 +3,7 @@ import { basename, join, resolve } from 'node:path';
 import { listPages } from '../shared/pages.js';
 import { type NameParts, parseProjectName } from './names.js';
 
-export interface Validation {
+interface Validation {
   valid: boolean;
   errors: string[];
   warnings: string[];

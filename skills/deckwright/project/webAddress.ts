@@ -7,7 +7,7 @@ export function isUrl(text: string): boolean {
 }
 
 /** Turns any text into a plain file name. */
-export function sanitizeName(text: string): string {
+function sanitizeName(text: string): string {
   const name = text
     .trim()
     .replace(/[^A-Za-z\d_.-]/g, '_')

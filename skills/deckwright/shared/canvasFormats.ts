@@ -1,4 +1,4 @@
-export interface CanvasFormat {
+interface CanvasFormat {
   name: string;
   /** What the image analysis calls the format, where that differs from `name`. */
   shortName?: string;

@@ -21,7 +21,7 @@ export function sanitizeFilename(text: string): string {
     .slice(0, 80);
 }
 
-export function buildImageFilename(address: string, index: number): string {
+function buildImageFilename(address: string, index: number): string {
   const segment = new URL(address).pathname.replace(/\/$/, '').split('/').pop() ?? '';
   const dot = segment.lastIndexOf('.');
   const [stem, extension] = dot > 0 ? [segment.slice(0, dot), segment.slice(dot)] : [segment, ''];

@@ -2,7 +2,7 @@ import { decode } from 'html-entities';
 import { extractMainContent } from './mainContent.js';
 import { findTags, firstElement, quotedValues } from './markup.js';
 
-export interface ParsedPage {
+interface ParsedPage {
   title: string;
   /** The content of each meta tag by its name or property in lower case. */
   metas: Map<string, string>;
