@@ -102,6 +102,11 @@ function installPrograms(rows) {
 
 /** Installs what is missing for running or, with `tests`, for testing; does nothing when all is in place. */
 export function setUp({ tests = false } = {}) {
-  installPackages();
-  installPrograms([...FOR_RUNNING, ...(tests ? FOR_TESTS : []), ...(tests && process.env.CI ? FOR_CI : [])]);
+  try {
+    installPackages();
+    installPrograms([...FOR_RUNNING, ...(tests ? FOR_TESTS : []), ...(tests && process.env.CI ? FOR_CI : [])]);
+  } catch (error) {
+    console.error(error.message); // it says what to install
+    process.exit(1);
+  }
 }
