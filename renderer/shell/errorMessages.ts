@@ -73,6 +73,11 @@ const ERROR_MAP: [fragment: string, message: string][] = [
   ['Download failed: 404', '技能文件已不存在，请换一个技能'],
   ['Download failed', '下载失败，请稍后重试'],
   ['NOT NULL constraint failed: skills.name', '缺少名称'],
+  ['ENOENT: no such file or directory', '文件或文件夹不存在，可能已被移动或删除'],
+  ['EACCES: permission denied', '没有访问该文件或文件夹的权限'],
+  ['EPERM: operation not permitted', '没有访问该文件或文件夹的权限'],
+  ['ENOSPC', '磁盘空间不足，请清理后重试'],
+  ['database or disk is full', '磁盘空间不足，请清理后重试'],
 ];
 
 function knownMessage(text: string) {

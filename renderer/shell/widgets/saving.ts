@@ -1,5 +1,6 @@
 import { ref } from 'vue';
 import { showMessage } from '../controls/messageBox';
+import { translateError } from '../errorMessages';
 
 /** How a form is saved: `write` sends it. When that fails the user reads why, and the form stays as it is. */
 export function useSaving(name: string, write: () => Promise<unknown>, onSaved: () => void) {
@@ -13,7 +14,7 @@ export function useSaving(name: string, write: () => Promise<unknown>, onSaved: 
       onSaved();
     } catch (error) {
       console.error(`${name} error:`, error);
-      void showMessage(`保存失败: ${(error as Error).message || error}`);
+      void showMessage(`保存失败: ${translateError((error as Error).message)}`);
     }
     saving.value = false;
   }
