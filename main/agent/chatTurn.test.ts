@@ -317,9 +317,9 @@ test('a conversation names itself, but keeps a title of the user', async () => {
   expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
 
   conversation = createConversation(bot.id);
-  updateConversationTitle(conversation.id, '我的标题');
   const asked = new Promise((resolve) => {
     model.answerWhole = () => {
+      updateConversationTitle(conversation.id, '我的标题');
       setTimeout(resolve, 50);
       return '自动标题';
     };

@@ -1,5 +1,6 @@
 // One exchange between the user and an agent: from the stored question to the stored answer, whatever happens between.
 import { randomUUID } from 'node:crypto';
+import { setMaxListeners } from 'node:events';
 import type { ChatAttachment, ChatSendRequest, ChatStreamEvent, ModelMessage } from '../../common/chat.js';
 import type { AskingWindow } from '../../common/operations.js';
 import type { Bot } from '../../common/records/bot.js';
@@ -68,6 +69,7 @@ export async function sendMessage(
   const attachments = normalizeAttachments(request.attachments);
   const userMessage = addMessage({ conversation_id: conversationId, role: 'user', content, attachments });
   const entry: RunningTurn = { requestId, handle: new AbortController() };
+  setMaxListeners(0, entry.handle.signal); // every call of a round listens
   registerTurn(conversationId, entry);
 
   const push = (event: ChatStreamEvent) => {

@@ -2,7 +2,7 @@
 import type { ModelMessage } from '../../common/chat.js';
 import type { AskingWindow } from '../../common/operations.js';
 import type { Message } from '../../common/records/conversation.js';
-import { updateAutomaticTitle } from '../records/conversations.js';
+import { getConversation, updateAutomaticTitle } from '../records/conversations.js';
 import { getSpokenMessages } from '../records/messages.js';
 import { callLLM } from './callLLM.js';
 import { estimateMessagesTokens, estimateTokens, getModelPromptBudget, RECENT_ROUNDS } from './promptBudget.js';
@@ -31,7 +31,7 @@ export async function maybeGenerateTitle(
   try {
     const spoken = getSpokenMessages(conversationId);
     const count = TITLE_SOURCES.get(spoken.filter(({ role }) => role === 'user').length);
-    if (!count) return;
+    if (!count || getConversation(conversationId)?.title_by_user) return;
     const messages: ModelMessage[] = [
       {
         role: 'system',
