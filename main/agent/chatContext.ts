@@ -38,12 +38,7 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
       toModelMessage(message, (attachment, owner, index) => excerptDocument(attachment, owner, index, signal)),
     ),
   );
-  const fitting = fitToBudget(window, getModelPromptBudget(modelId) - estimateMessagesTokens(system));
-  console.log(
-    `[chat] context: ${system.length} system and ${fitting.length} history messages, ` +
-      `about ${estimateMessagesTokens([...system, ...fitting])} tokens`,
-  );
-  return [...system, ...fitting];
+  return [...system, ...fitToBudget(window, getModelPromptBudget(modelId) - estimateMessagesTokens(system))];
 }
 
 /** Without what a replaced turn has stored after the question. */

@@ -14,6 +14,7 @@ import { buildContext } from './chatContext.js';
 import { maybeGenerateSummary, maybeGenerateTitle } from './conversationUpkeep.js';
 import { readRecentMessages } from './history.js';
 import { prepareMcpTools } from './mcpProcesses.js';
+import { estimateMessagesTokens } from './promptBudget.js';
 import { collectImageAttachmentRefs, readRecentImages, resolveImageGenRefImages } from './referenceImages.js';
 import {
   cancelReasonOf,
@@ -166,8 +167,13 @@ async function answer(turn: ChatTurn): Promise<string> {
   const recentImages = () => readRecentImages(conversationId);
   const messages = await buildContext({ ...turn, history, promptSkills, recentImages });
   const tools = buildToolsList(selection, promptSkills);
+  const systemCount = messages.filter(({ role }) => role === 'system').length;
+  console.log(
+    `[chat] context: ${systemCount} system and ${messages.length - systemCount} history messages, ` +
+      `about ${estimateMessagesTokens(messages)} tokens, ${tools.length} tools`,
+  );
   for (let round = 1; round <= MAX_TOOL_ROUNDS; round++) {
-    const { content, tool_calls } = await askModel(turn, messages, tools);
+    const { content, tool_calls } = await askModel(turn, round, messages, tools);
     if (!tool_calls) return content;
     addMessage({ conversation_id: conversationId, role: 'assistant', content, tool_calls });
     const { results, hasOrderedImage } = await runToolRound(turn, tool_calls);
@@ -183,10 +189,10 @@ async function answer(turn: ChatTurn): Promise<string> {
   }
   console.warn(`[chat] ${MAX_TOOL_ROUNDS} rounds of tool calls are reached`);
   throwIfAborted(signal);
-  return (await askModel(turn, messages, [])).content;
+  return (await askModel(turn, MAX_TOOL_ROUNDS + 1, messages, [])).content;
 }
 
-async function askModel(turn: ChatTurn, messages: ModelMessage[], tools: ToolDefinition[]) {
+async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[], tools: ToolDefinition[]) {
   const { providerId, modelId, conversationId, requestId, signal, window } = turn;
   throwIfAborted(signal);
   const started = performance.now();
@@ -194,7 +200,7 @@ async function askModel(turn: ChatTurn, messages: ModelMessage[], tools: ToolDef
   const result = await callLLM(providerId, { modelId, messages, tools, stream: true, signal, streamContext }, window);
   const duration = Math.round(performance.now() - started);
   console.log(
-    `[chat] answer of ${result.content.length} characters, ${result.tool_calls?.length ?? 0} calls, ${duration} ms`,
+    `[chat] round ${round}: ${duration} ms, ${result.content.length} characters, ${result.tool_calls?.length ?? 0} calls`,
   );
   return result;
 }
