@@ -38,6 +38,8 @@ export interface DataDirConfig {
   freshDatabase?: string;
   /** Whether the old directory's database has come over, so that deleting that directory loses none. */
   tookDatabase?: boolean;
+  /** Directories whose files were still waiting when the directory changed again. Their turn comes after the old one. */
+  earlierDirs?: string[];
 }
 
 let current: string | undefined;
@@ -124,17 +126,41 @@ function leaveDirInUse(config: DataDirConfig, chosen: string, leavesData: boolea
   const inUse = getDataDir();
   if (inUse === chosen || isRootDir(inUse)) return config;
   if (!leavesData) return { ...config, freshDatabase: inUse }; // should the user ever come back to it
-  const left = { ...withoutOldDir(config), oldDataDir: inUse };
-  return config.freshDatabase === chosen ? { ...left, freshDatabase: chosen } : left;
+  const { oldDataDir, freshDatabase, earlierDirs = [] } = config;
+  const waiting = (oldDataDir && freshDatabase === inUse ? [oldDataDir, ...earlierDirs] : []).filter(
+    (dir) => dir !== chosen,
+  );
+  return {
+    ...withoutOldDir(config),
+    oldDataDir: inUse,
+    ...(waiting.length && { earlierDirs: waiting }),
+    ...(freshDatabase === chosen && { freshDatabase }),
+  };
 }
 
-function withoutOldDir({ oldDataDir, freshDatabase, tookDatabase, ...rest }: DataDirConfig): DataDirConfig {
+function withoutOldDir({
+  oldDataDir,
+  freshDatabase,
+  tookDatabase,
+  earlierDirs,
+  ...rest
+}: DataDirConfig): DataDirConfig {
   return rest;
 }
 
-/** Forgets the directory used before; its files stay where they are. */
+/** Forgets the directory used before; its files stay where they are. One that was still waiting takes its place. */
 export function clearOldDataDir(): void {
-  writeDataDirConfig(withoutOldDir(readDataDirConfig()));
+  const config = readDataDirConfig();
+  const [next, ...later] = config.earlierDirs ?? [];
+  const waiting: DataDirConfig = next
+    ? {
+        oldDataDir: next,
+        // What came from a directory that began empty gives way as well.
+        freshDatabase: config.tookDatabase ? config.dataDir : config.freshDatabase,
+        ...(later.length && { earlierDirs: later }),
+      }
+    : {};
+  writeDataDirConfig({ ...withoutOldDir(config), ...waiting });
 }
 
 /** Records that the application has used a directory. */

@@ -90,6 +90,27 @@ test('after some days with the question put off, the user finds the old records,
   expect(await later.checkMigration()).toMatchObject({ conflictCount: 3 }); // now everything is there
 });
 
+test('files that still wait when the directory changes again are asked about after those of the directory between', async () => {
+  await changeDirectory();
+  const between = await restart();
+  between.setSetting('mine', 'meanwhile');
+  const last = join(newDir, 'last');
+  between.setDataDir(last);
+  const after = await restart();
+  expect(await after.checkMigration()).toMatchObject({ oldDir: newDir });
+  await after.migrateFiles(() => {});
+  expect(after.getSetting('mine')).toBe('meanwhile');
+  after.abandonOldDataDir();
+
+  const later = await restart();
+  expect(await later.checkMigration()).toMatchObject({ oldDir: userData });
+  await later.migrateFiles(() => {});
+  expect(later.getSetting('mine')).toBe('old');
+  expect(keptDatabases(last)).toHaveLength(1);
+  later.abandonOldDataDir();
+  expect(later.readDataDirConfig()).toEqual({ dataDir: last });
+});
+
 test("the database that the first launch left in the default directory is nobody's", async () => {
   (await restart()).initDataDir(newDir);
   const working = await restart();
