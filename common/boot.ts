@@ -7,6 +7,8 @@ export interface PageBoot {
   instance: string;
   platform: string;
   runtimeConfig: RuntimeConfig;
+  /** Secrets that the page asks for before it can show anything, where the storage was quick enough. */
+  secrets: Record<string, string | null>;
 }
 
 /** Under this name the page hands chosen files to the desktop layer, which finds out their paths. */

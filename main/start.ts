@@ -1,6 +1,7 @@
 // The entry point of the back end: the order of start and quit.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { WINDOW_HOST } from '../bridge/back/access.js';
 import { createPageFiles, sendBridgeScript } from '../bridge/back/pages.js';
 import { type Server, startServer, WAITING_PATH } from '../bridge/back/server.js';
@@ -25,6 +26,9 @@ import { registerWindow } from './core/windows.js';
 
 /** How long a relaunched process waits for the one before it. */
 const PREDECESSOR_ENDS_WITHIN_MS = 15_000;
+
+const LOGIN_SECRET = 'cloud_token';
+const KEYRING_MAY_TAKE_MS = 20;
 
 /** Requests that touch neither records nor files, and so need not wait while files are moved. */
 const PASS_THE_GATE = /^(desktop|window|app):/;
@@ -103,6 +107,12 @@ const desktopOperations = {
   pathOf: withWindow((asking, key: string) => windowOf(asking).pathOf(HELD_FILES, key)),
 };
 
+/** What the first page waits for. It comes with the page unless the keyring takes its time; then the page asks for it. */
+function recallLogin(): Promise<Record<string, string | null>> {
+  const recalled = secrets.get(LOGIN_SECRET).then((token) => ({ [LOGIN_SECRET]: token }));
+  return Promise.race([recalled, pause(KEYRING_MAY_TAKE_MS, {})]);
+}
+
 function announceTab() {
   const address = server.access.newTabAddress();
   return `在本机的浏览器中打开：${address}`;
@@ -137,7 +147,7 @@ async function start() {
     return;
   }
   lock = taken;
-  secrets.readAhead('cloud_token'); // the first page waits for it
+  secrets.readAhead(LOGIN_SECRET);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit());
 
   const pages = join(applicationRoot(), 'build', 'pages');
@@ -152,12 +162,13 @@ async function start() {
     enter: (channel, run) => (PASS_THE_GATE.test(channel) ? run() : passGate(run)),
     windowOpened: registerWindow,
     routes: {
-      '/bridge.js': (_request, response, _url, visitor) =>
+      '/bridge.js': async (_request, response, _url, visitor) =>
         sendBridgeScript(response, pages, {
           kind: visitor,
           instance,
           platform: process.platform === 'win32' ? 'windows' : process.platform,
           runtimeConfig: loadRuntimeConfig(),
+          secrets: await recallLogin(),
         }),
       '/icon.png': (_request, response) => {
         const { type, bytes } = createAppIcon();

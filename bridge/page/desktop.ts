@@ -17,15 +17,26 @@ export interface PageDesktop {
 
 export function createPageDesktop(connection: Connection, boot: PageBoot): PageDesktop {
   const held = new Map<string, File>();
+  const brought = new Map(Object.entries(boot.secrets));
   if (boot.kind === 'window') {
     Object.defineProperty(globalThis, Symbol.for(HELD_FILES), { value: (key: string) => held.get(key) });
   }
   return {
     platform: boot.platform,
     secrets: {
-      get: (name) => connection.call('desktop:getSecret', [name]) as Promise<string | null>,
-      set: (name, value) => connection.call('desktop:setSecret', [name, value]) as Promise<void>,
-      remove: (name) => connection.call('desktop:removeSecret', [name]) as Promise<void>,
+      async get(name) {
+        const value = brought.get(name);
+        if (!brought.delete(name)) return connection.call('desktop:getSecret', [name]) as Promise<string | null>;
+        return value ?? null;
+      },
+      async set(name, value) {
+        brought.delete(name);
+        await connection.call('desktop:setSecret', [name, value]);
+      },
+      async remove(name) {
+        brought.delete(name);
+        await connection.call('desktop:removeSecret', [name]);
+      },
     },
     async pathOf(file) {
       if (boot.kind === 'tab') return '';
