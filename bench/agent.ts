@@ -1,6 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -17,15 +16,13 @@ import { createConversation, workspacePath } from '../main/records/conversations
 import { addMessage } from '../main/records/messages.js';
 import { startServer } from '../main/testing/httpServer.js';
 import { type ScriptedAnswer, startTestModel, type TestModel } from '../main/testing/modelService.js';
-
-const folder = mkdtempSync(join(tmpdir(), 'trellisk-bench-'));
-process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
+import { useTemporaryStore } from './tools.js';
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 /** Runs with a model service of its own, and without the log of every turn. */
 async function withModel<T>(run: (model: TestModel, start: () => TurnStart) => Promise<T>): Promise<T> {
-  process.env.TRELLISK_USER_DATA ??= folder;
+  useTemporaryStore();
   const { log } = console;
   console.log = () => {};
   const model = await startTestModel();
@@ -181,7 +178,7 @@ export const measurements = [
   {
     name: 'a function skill that does nothing, beside node with an empty file',
     async run() {
-      const file = join(folder, 'empty.js');
+      const file = join(useTemporaryStore(), 'empty.js');
       writeFileSync(file, '');
       const times: number[] = [];
       const bare: number[] = [];

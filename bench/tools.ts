@@ -1,14 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+let folder: string | undefined;
+
 /** All measurements of a run share one store, which is gone afterwards. Answers its folder. */
 export function useTemporaryStore(): string {
-  const shared = process.env.TRELLISK_USER_DATA;
-  if (shared) return shared;
-  const folder = mkdtempSync(join(tmpdir(), 'trellisk-bench-'));
+  folder ??= mkdtempSync(join(tmpdir(), 'trellisk-bench-'));
   process.env.TRELLISK_USER_DATA = folder;
-  process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
   return folder;
 }
 

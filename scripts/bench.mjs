@@ -3,8 +3,10 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
+import setUpFolder from './testFolder.mjs';
 
 setUp();
+process.on('exit', setUpFolder());
 const { build } = await import('./build.mjs');
 await build();
 const wanted = process.argv[2] ?? '';

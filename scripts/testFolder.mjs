@@ -1,4 +1,5 @@
-// Gives a test run one folder for all its temporary files, and removes it at the end: a test that fails leaves some.
+// Gives a run of tests or measurements one folder for all its temporary files, and removes it at the end: what fails
+// leaves some.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
