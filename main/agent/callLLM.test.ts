@@ -159,6 +159,13 @@ test.each<{ why: string; answer: Answer; stream: boolean; sent: number; message:
     sent: 1,
     message: '连接被中断',
   },
+  {
+    why: 'a cut in an answer that comes whole',
+    answer: after('{"choices":[', (r) => r.destroy()),
+    stream: true,
+    sent: 1,
+    message: '连接被中断',
+  },
   { why: 'silence before any text', answer: after(': hi\n\n', silent), stream: true, sent: 3, message: '静默超过' },
   {
     why: 'silence after a tool call',

@@ -70,7 +70,8 @@ export class StreamedAnswer {
 
   /** Whether anything of the answer itself has arrived. */
   get hasOutput(): boolean {
-    return this.content !== '' || this.calls.length > 0;
+    const isToldWhole = (this.otherText + this.unfinishedLine).startsWith('{');
+    return this.content !== '' || this.calls.length > 0 || isToldWhole;
   }
 
   add(chunk: Uint8Array): void {
