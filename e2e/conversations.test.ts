@@ -233,7 +233,7 @@ test('pictures and documents travel with a message, small and as text', async ()
   expect((await picture.stats()).channels.map(({ min }) => min)).toEqual([255, 255, 255]);
 });
 
-test('a message that cannot be sent stays on screen with its reason', async () => {
+test('a message that fails stays on screen with its reason', async () => {
   await startConversation();
   await cloud.control('POST /rules', {
     match: { path: '/api/gateway/*' },
@@ -243,4 +243,18 @@ test('a message that cannot be sent stays on screen with its reason', async () =
   await lastReply().getByText('[Error] Token 余额不足，请联系管理员充值').waitFor();
   await page.getByRole('article', { name: '你' }).getByText('你好').waitFor();
   await button('发送').waitFor();
+});
+
+test('a message that the balance cannot pay for is held back, with the amounts', async () => {
+  await cloud.control('PATCH /account', { wallet: { token: 0 }, plan: { token: 0 } });
+  const prices = page.waitForResponse((response) => response.url().includes('billing-rules'));
+  await page.reload();
+  await prices;
+  await button('选择智能体').click();
+  await page.getByRole('menuitem', { name: '茶器店主图助手' }).click();
+  await startConversation();
+  await send('写一句文案');
+  await page.getByRole('dialog', { name: '余额不足' }).getByText('预计需要').waitFor();
+  await button('稍后再说').click();
+  expect(await input().inputValue()).toBe('写一句文案');
 });

@@ -46,6 +46,13 @@ function morphChildren(from: ParentNode & Node, to: Node) {
 /** What begins a new part keeps more distance. */
 const HEADINGS = ':scope > :is(h1, h2, h3, h4, h5, h6, hr)';
 
+/** How a turn ended before its end stands out from what was said. */
+function classOf(element: Element, markdown: string): string {
+  if (markdown.startsWith('[Error] ')) return 'prose failed';
+  if (/^\[(?:已中断|上一轮已被新消息中断)\]\s*$/.test(markdown)) return 'prose stopped';
+  return element.querySelector(HEADINGS) ? 'prose headed' : 'prose';
+}
+
 /** The element that holds the last words; none in code. */
 function endOf(element: Element): Element | undefined {
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
@@ -66,7 +73,7 @@ export function createReplyView(root: HTMLElement) {
     const block = blocks[index] as Block;
     const element = earlier ?? document.createElement('div');
     morphChildren(element, renderMarkdown(block.markdown));
-    element.className = element.querySelector(HEADINGS) ? 'prose headed' : 'prose';
+    element.className = classOf(element, block.markdown);
     const next = blocks.slice(index + 1).find((each) => each.element)?.element ?? null;
     if (!earlier) root.insertBefore(element, next);
     block.element = element;
