@@ -16,9 +16,7 @@ import { createConversation, workspacePath } from '../main/records/conversations
 import { addMessage } from '../main/records/messages.js';
 import { startServer } from '../main/testing/httpServer.js';
 import { type ScriptedAnswer, startTestModel, type TestModel } from '../main/testing/modelService.js';
-import { useTemporaryStore } from './tools.js';
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+import { median, useTemporaryStore } from './tools.js';
 
 /** Runs with a model service of its own, and without the log of every turn. */
 async function withModel<T>(run: (model: TestModel, start: () => TurnStart) => Promise<T>): Promise<T> {

@@ -7,12 +7,12 @@ import type { Page } from 'playwright-core';
 import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
 import { newUserData, startApplication } from '../e2e/application.js';
 import { signInByForm } from '../e2e/signedIn.js';
+import { median } from './tools.js';
 
 const ROUNDS = 5;
 const LONG = 300;
 const SHORT = 10;
 
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number;
 const repeat = (count: number, line: (index: number) => string) => Array.from({ length: count }, (_, i) => line(i));
 
 const code = (lines: number) =>

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createInterface } from 'node:readline';
 import { startTestCloud } from '../cloud-standin/testing.js';
+import { median } from './tools.js';
 
 const BARE_SERVER = `
   import { createServer } from 'node:http';
@@ -19,7 +20,7 @@ async function medianTime(times: number, run: () => Promise<unknown>): Promise<n
     await run();
     durations.push(performance.now() - start);
   }
-  return durations.sort((a, b) => a - b)[times >> 1] ?? Number.NaN;
+  return median(durations);
 }
 
 /** From the start of a program that prints its address first to its first answer. */

@@ -8,7 +8,7 @@ import { startApplication } from '../e2e/application.js';
 import { openAddress } from '../e2e/signedIn.js';
 import { closeDatabase, getDatabase } from '../main/core/database.js';
 import { insertItems } from '../main/gallery/items.js';
-import { useTemporaryStore } from './tools.js';
+import { median, useTemporaryStore } from './tools.js';
 
 const ITEMS = 100_000;
 const IMPORTED = 10_000;
@@ -74,7 +74,6 @@ async function turnPages(page: Page, paths: string[]) {
     .waitFor();
   const turns: { value: number; reference: number }[] = [];
   for (let turn = 0; turn < TURNS; turn++) turns.push(await page.evaluate(turnPage, PAGE));
-  const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number;
   return { value: median(turns.map(({ value }) => value)), reference: median(turns.map(({ reference }) => reference)) };
 }
 

@@ -9,9 +9,9 @@ import { startTestCloud } from '../cloud-standin/testing.js';
 import { findBrowsers } from '../desktop/browsers.js';
 import { newUserData, startApplication, waitFor } from '../e2e/application.js';
 import { type Display, startDisplay } from '../e2e/display.js';
+import { median } from './tools.js';
 
 const ROUNDS = 7;
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number;
 
 /** When the page first showed something, on the clock of this machine. */
 async function firstContent(page: Page): Promise<number> {

@@ -2,7 +2,7 @@ import { mkdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { generateThumbnailBytes } from '../main/files/thumbnails.js';
-import { useTemporaryStore } from './tools.js';
+import { median, useTemporaryStore } from './tools.js';
 
 const TIMES = 41;
 
@@ -25,7 +25,7 @@ export const measurements = [
         await sharp(photo).resize(360, 360, { fit: 'inside' }).jpeg({ quality: 85 }).toBuffer();
         durations[1].push(performance.now() - start);
       }
-      const [value = 0, reference = 0] = durations.map((each) => each.sort((a, b) => a - b)[TIMES >> 1] ?? 0);
+      const [value = 0, reference = 0] = durations.map(median);
       return { value, reference, unit: 'ms', aim: 'at most 1.2 times' };
     },
   },

@@ -11,6 +11,11 @@ export function useTemporaryStore(): string {
   return folder;
 }
 
+/** The middle one; an odd number of them has it. */
+export function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+}
+
 function timeOf(run: () => void): number {
   const start = performance.now();
   run();
@@ -19,8 +24,7 @@ function timeOf(run: () => void): number {
 
 /** Runs something several times and answers the middle duration in milliseconds. */
 export function medianTime(times: number, run: () => void): number {
-  const durations = Array.from({ length: times }, () => timeOf(run));
-  return durations.sort((a, b) => a - b)[times >> 1] ?? Number.NaN;
+  return median(Array.from({ length: times }, () => timeOf(run)));
 }
 
 /** The shortest times of two runs that take turns, so that whatever else the machine does slows both down. */

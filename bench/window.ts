@@ -5,9 +5,9 @@ import { chromium } from 'playwright-core';
 import { WebSocketServer } from 'ws';
 import { findBrowsers } from '../desktop/browsers.js';
 import { startApplication } from '../e2e/application.js';
+import { median } from './tools.js';
 
 const ROUNDS = 7;
-const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] as number;
 
 async function oneCall() {
   const application = startApplication();

@@ -1,5 +1,5 @@
 // The services behind the pages: what they offer, and the order in which they start and end. Loaded while the browser
-// starts, so that the window needs not wait for them.
+// starts, so that the window need not wait for them.
 import { setTimeout as pause } from 'node:timers/promises';
 import { connectTurns } from './agent/lifecycle.js';
 import { prepareSkillsSoon } from './agent/promptSkills.js';
