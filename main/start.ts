@@ -230,6 +230,9 @@ async function start() {
   if (isPackaged()) services?.scheduleFirstUpdateCheck();
 }
 
+// One forgotten failure must not end everything that the user is doing.
+process.on('unhandledRejection', (error) => console.error('Nobody has handled:', error));
+
 start().catch(async (error) => {
   const reason = error instanceof Error ? error.message : String(error);
   console.error(reason);
