@@ -100,7 +100,7 @@ test('files that still wait when the directory changes again are asked about aft
   expect(await after.checkMigration()).toMatchObject({ oldDir: newDir });
   await after.migrateFiles(() => {});
   expect(after.getSetting('mine')).toBe('meanwhile');
-  after.abandonOldDataDir();
+  expect(await after.deleteOldDir()).toEqual({ success: true });
 
   const later = await restart();
   expect(await later.checkMigration()).toMatchObject({ oldDir: userData });

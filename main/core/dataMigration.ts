@@ -193,10 +193,8 @@ export async function deleteOldDir(): Promise<{ success: boolean; error?: string
   try {
     if (isPathUnder(move.from, move.to)) throw new Error(`旧目录位于当前数据目录内，未删除：${move.from}`);
     const installation = [getDesktopDir(), ...INSTALLATION_FILES.map((name) => join(getUserDataDir(), name))];
-    await removeAround(move.from, [
-      move.to,
-      ...installation.filter(existsSync).map((path) => realpathSync.native(path)),
-    ]);
+    const others = [...installation, ...(readDataDirConfig().earlierDirs ?? [])];
+    await removeAround(move.from, [move.to, ...others.filter(existsSync).map((path) => realpathSync.native(path))]);
     return { success: true };
   } catch (error) {
     return { success: false, error: (error as Error).message };
