@@ -146,7 +146,7 @@ test('a reply shows code, pictures and ways to what it names', async () => {
   await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } }).toFile(join(userData, 'made.png'));
   const code = Array.from({ length: 60 }, (_, line) => `const value${line} = "$&"; // $$`).join('\n');
   const named = 'C:\\图\\.b\\c.png 和 `D:\\d.txt`，见 https://a.cn/b，完';
-  const picture = '![图](local-file://img?rel=made.png)';
+  const picture = '![图](local-file://img?rel=made.png) ![盘](D:\\x\\.y\\100%.PNG)';
   const reply = await answer('看看', `${named}\n\n${picture}\n\n\`\`\`JS\n${code}\n\`\`\`\n\n\`\`\`x\nC:\\e\n\`\`\``);
   expect(await reply.locator('.code-lang').allInnerTexts()).toEqual(['JS', 'plaintext']);
   await reply.locator('.hljs-comment').nth(59).waitFor({ state: 'attached' });
@@ -157,6 +157,7 @@ test('a reply shows code, pictures and ways to what it names', async () => {
     'D:\\d.txt',
     'https://a.cn/b',
   ]);
+  expect(await reply.getByAltText('盘').getAttribute('src')).toBe('/file?p=D%3A%2Fx%2F.y%2F100%25.PNG');
   await links.last().click();
   await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toBe('https://a.cn/b\n');
   await reply.getByAltText('图').click();
