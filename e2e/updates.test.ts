@@ -23,6 +23,15 @@ test('a packaged application finds a newer release by itself, downloads it when 
   try {
     const page = await application.page();
     await page.getByText('发现新版本 v99.0.0').waitFor();
+    await page.setViewportSize({ width: 960, height: 600 });
+    const spaceBeside = () =>
+      page.evaluate(() => {
+        const [card, notice] = ['form', '.ui-corner'].map((name) =>
+          document.querySelector(name)?.getBoundingClientRect(),
+        );
+        return (notice?.left ?? 0) - (card?.right ?? 0);
+      });
+    await expect.poll(spaceBeside).toBeGreaterThan(0); // the notice covers no part of the login
     await page.getByRole('button', { name: '立即更新' }).click();
     await page.getByText('更新已下载完成，重启后生效').waitFor();
     await page.getByRole('button', { name: '立即重启' }).click();

@@ -94,7 +94,7 @@ test('Enter confirms a question once, but not in a text field or on "取消"', a
 test('a registration gift is told once, and costs are measured against the balance', async () => {
   const { page, show } = widgets;
   await show('account');
-  const notice = page.getByRole('status').filter({ hasText: '注册成功' });
+  const notice = page.getByRole('region', { name: '注册成功' });
   await page.getByRole('button', { name: '已发放' }).click();
   expect(await notice.textContent()).toMatch(/金币\+ 10.*积分\+ 0\.50.*套餐已开通/);
   await page.getByRole('button', { name: '待处理' }).click();
