@@ -38,6 +38,12 @@ test('a growing text has the same blocks as the whole one', () => {
   expect(splitBlocks('别的', blocks)).toEqual(['别的']);
 });
 
+test('quotations without end are shown as they are written', () => {
+  const text = `${'> '.repeat(20_000)}a`;
+  expect(splitBlocks(text)).toEqual([text]);
+  expect(toHtml(text)).toEqual({ language: '', code: text });
+});
+
 test.each([
   {
     why: 'a drive path keeps its backslashes',
@@ -48,8 +54,8 @@ test.each([
   { why: 'and in code', text: '`C:\\a\\.b`', html: '<code>C:\\a\\.b</code>' },
   {
     why: 'an address ends where a Chinese sentence goes on',
-    text: '见 https://a.cn/b?c=1，然后',
-    html: '见 <a href="https://a.cn/b?c=1">https://a.cn/b?c=1</a>，然后',
+    text: '见 https://a.cn/b?c=1，https://d.cn。',
+    html: '见 <a href="https://a.cn/b?c=1">https://a.cn/b?c=1</a>，<a href="https://d.cn">https://d.cn</a>。',
   },
   {
     why: 'bold type ends and begins without spaces',
@@ -63,7 +69,7 @@ test.each([
   },
   { why: 'a line break stays one', text: 'a\nb', html: 'a<br>b' },
 ])('$why', ({ text, html }) => {
-  expect(String(toHtml(text)).trim()).toBe(`<p>${html}</p>`);
+  expect(String(toHtml(text)).replaceAll('<!---->', '').trim()).toBe(`<p>${html}</p>`);
 });
 
 test('paths and addresses end where their text does', () => {

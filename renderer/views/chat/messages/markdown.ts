@@ -1,5 +1,5 @@
 // Markdown as replies use it, to HTML that is not yet safe.
-import { Lexer, Marked, Parser, Tokenizer } from 'marked';
+import { Lexer, Marked, Parser } from 'marked';
 import { CHINESE_STOPS } from './jumpLinks';
 
 const escapeHtml = (text: string) =>
@@ -8,18 +8,9 @@ const escapeHtml = (text: string) =>
 /** The first word behind the opening fence */
 const languageIn = (info = '') => /^\S*/.exec(info)?.[0] ?? '';
 
-const STOP = new RegExp(`[${CHINESE_STOPS}]`);
-
 const { defaults } = new Marked({
   gfm: true,
   breaks: true,
-  tokenizer: {
-    // An address in a Chinese sentence ends where the sentence goes on.
-    url(source) {
-      const end = /^(?:https?:|ftp:|www\.)/i.test(source) ? source.search(STOP) : -1;
-      return Tokenizer.prototype.url.call(this, end < 0 ? source : source.slice(0, end));
-    },
-  },
   renderer: {
     code: ({ text, lang }) => `<pre lang="${escapeHtml(languageIn(lang))}"><code>${escapeHtml(text)}</code></pre>`,
   },
@@ -32,15 +23,24 @@ const OPENING_STARS = new RegExp(`(?<=${CJK})\\*+(?=${PUNCTUATION})`, 'gu');
 /** A punctuation mark that no text uses. It is taken out again at the end. */
 const GAP = '\u2e5d';
 
-const CODE_TAG_OR_PATH = /(`+)[^`][\s\S]*?\1|<\/?[a-z][\w-]*(?:\s[^>]*)?>|\b[a-z]:\\[^\s<"']+/gi;
-const isPath = (text: string) => /^[a-z]:/i.test(text);
+/** What keeps its characters: code, tags, and the addresses of links */
+const LITERAL = /(`+)[^`][\s\S]*?\1|<\/?[a-z][\w-]*(?:\s[^<>]*)?>|<https?:[^<>\s]*>|\]\(https?:[^\s)]*/;
+const DRIVE_PATH = /\b[a-z]:\\[^\s<"']+/;
+/** A bare web address that a Chinese sentence goes on behind */
+const ENDED_ADDRESS = new RegExp(`(?:https?://|www\\.)[^\\s<${CHINESE_STOPS}]+(?=[${CHINESE_STOPS}])`);
+const SPECIAL = new RegExp([LITERAL, DRIVE_PATH, ENDED_ADDRESS].map(({ source }) => source).join('|'), 'gi');
+
+function prepareSpecial(text: string): string {
+  if (/^[a-z]:/i.test(text)) return text.replaceAll('\\', '\\\\'); // in C:\me\.config nothing is escaped
+  return /^[hw]/i.test(text) ? `${text}<!---->` : text; // the comment ends the link
+}
 
 /** Markdown has English in mind. */
 function prepareInline(source: string): string {
   return source
     .replace(ENDING_STARS, (stars) => stars + GAP) // in "**一句。**下一句" it misses the space that ends bold type
     .replace(OPENING_STARS, (stars) => GAP + stars)
-    .replace(CODE_TAG_OR_PATH, (found) => (isPath(found) ? found.replaceAll('\\', '\\\\') : found)); // C:\me\.config
+    .replace(SPECIAL, prepareSpecial);
 }
 
 /** Code that fills a whole text or block */
@@ -52,11 +52,15 @@ export interface SoleCode {
 /** HTML that is not yet safe, or the code when there is nothing else. */
 export function toHtml(markdown: string): string | SoleCode {
   const lexer = new Lexer(defaults);
-  lexer.blockTokens(markdown.replaceAll('\r\n', '\n'), lexer.tokens);
-  const [first, ...others] = lexer.tokens.filter(({ type }) => type !== 'space');
-  if (first?.type === 'code' && !others.length) return { language: languageIn(first.lang), code: first.text };
-  for (const text of lexer.inlineQueue) text.src = prepareInline(text.src);
-  return Parser.parse(lexer.lex(''), defaults).replaceAll(GAP, '');
+  try {
+    lexer.blockTokens(markdown, lexer.tokens);
+    const [first, ...others] = lexer.tokens.filter(({ type }) => type !== 'space');
+    if (first?.type === 'code' && !others.length) return { language: languageIn(first.lang), code: first.text };
+    for (const text of lexer.inlineQueue) text.src = prepareInline(text.src);
+    return Parser.parse(lexer.lex(''), defaults).replaceAll(GAP, '');
+  } catch {
+    return { language: '', code: markdown }; // quotations in quotations without end
+  }
 }
 
 const VOID = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;
@@ -64,25 +68,34 @@ const VOID = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;
 /** How many elements a piece of HTML leaves open. */
 function openElements(html: string): number {
   let open = 0;
-  for (const [tag, slash, name = ''] of html.matchAll(/<(\/?)([a-z][\w-]*)[^>]*>/gi)) {
+  for (const [tag, slash, name = ''] of html.matchAll(/<(\/?)([a-z][\w-]*)[^<>]*>/gi)) {
     if (slash) open--;
     else if (!VOID.test(name) && !tag.endsWith('/>')) open++;
   }
   return open;
 }
 
+function readBlocks(text: string): { type: string; raw: string }[] {
+  try {
+    return new Lexer(defaults).blockTokens(text);
+  } catch {
+    return [{ type: 'text', raw: text }];
+  }
+}
+
 /**
  * Cuts a text into blocks that can be drawn one by one. Of a text that grows only the end is read again: `known` are
  * the blocks it had before.
  */
-export function splitBlocks(text: string, known: string[] = []): string[] {
+export function splitBlocks(reply: string, known: string[] = []): string[] {
+  const text = reply.replaceAll('\r\n', '\n');
   const settled = known.slice(0, -2); // a list before the last block may still take it in
   const start = settled.join('');
   const isGrown = text.startsWith(start);
   const blocks = isGrown ? settled : [];
   const first = blocks.length;
   let open = 0; // HTML that is opened in one block and closed in another belongs together
-  for (const { type, raw } of new Lexer(defaults).blockTokens(isGrown ? text.slice(start.length) : text)) {
+  for (const { type, raw } of readBlocks(isGrown ? text.slice(start.length) : text)) {
     if (blocks.length > first && (type === 'space' || open > 0)) blocks[blocks.length - 1] += raw;
     else blocks.push(raw);
     if (type === 'html') open = Math.max(0, open + openElements(raw));
