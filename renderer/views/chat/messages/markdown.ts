@@ -49,8 +49,9 @@ export interface SoleCode {
   code: string;
 }
 
-/** HTML that is not yet safe, or the code when there is nothing else. */
-export function toHtml(markdown: string): string | SoleCode {
+/** A block as HTML that is not yet safe, or its code when there is nothing else. */
+export function toHtml(block: string): string | SoleCode {
+  const markdown = block.replace(/^ {0,3}\[\^/, '\\[^'); // a footnote is text, not the address of a link
   const lexer = new Lexer(defaults);
   try {
     lexer.blockTokens(markdown, lexer.tokens);
@@ -105,7 +106,7 @@ export function splitBlocks(reply: string, known: string[] = []): string[] {
 
 /** Lines such as `[1]: https://…` name addresses for links anywhere in the text. */
 export function definitionsIn(blocks: string[]): string {
-  return blocks.filter((block) => /^ {0,3}\[[^\]]+\]:/.test(block)).join('\n');
+  return blocks.filter((block) => /^ {0,3}\[[^\]^]+\]:/.test(block)).join('\n');
 }
 
 /** The paths of the pictures in a text, as far as they are files of this machine. */
