@@ -78,13 +78,16 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
   await page.getByLabel('对话标题').fill('手冲壶');
   await page.getByLabel('对话标题').press('Enter');
   await conversation('手冲壶').waitFor();
+  expect(await button('手冲壶').evaluate((title) => title === document.activeElement)).toBe(true);
   await answer('再来一句', '好');
   await conversation('手冲壶').waitFor();
 });
 
 test('conversations reply side by side, and a stop ends one of them at once', async () => {
   await startConversation();
-  await cloud.control('POST /replies', [{ content: '慢慢说。'.repeat(200), gap_ms: 40, contains: '慢的' }]);
+  await cloud.control('POST /replies', [
+    { content: `\`\`\`\n${'慢慢说。'.repeat(200)}`, gap_ms: 40, contains: '慢的' },
+  ]);
   await send('慢的');
   await lastReply().getByText('慢慢说').waitFor();
   await button('手冲壶').click();
@@ -103,6 +106,7 @@ test('conversations reply side by side, and a stop ends one of them at once', as
   const after = await lastReply().innerText();
   expect(after).toMatch(/^[\s\S]*慢慢说[\s\S]*\[已中断\]$/);
   expect(after.length - text.length).toBeLessThan(10);
+  expect(await lastReply().locator('code').innerText()).not.toContain('已中断');
 });
 
 test('a command waits for consent on whatever page the user is, and its steps stay on the reply', async () => {

@@ -46,10 +46,12 @@ function morphChildren(from: ParentNode & Node, to: Node) {
 /** What begins a new part keeps more distance. */
 const HEADINGS = ':scope > :is(h1, h2, h3, h4, h5, h6, hr)';
 
-/** How a turn ended before its end stands out from what was said. */
+/** How a turn ended before its end: a block of its own, whatever code or fold the text above it leaves open */
+const CLOSING = /(?:^|\n\n)\[(?:(?:已中断|上一轮已被新消息中断)\]\s*|Error\] (?:.|\n(?!\n))*)$/;
+
 function classOf(element: Element, markdown: string): string {
-  if (markdown.startsWith('[Error] ')) return 'prose failed';
-  if (/^\[(?:已中断|上一轮已被新消息中断)\]\s*$/.test(markdown)) return 'prose stopped';
+  const [closing] = CLOSING.exec(markdown) ?? [];
+  if (closing === markdown) return closing.includes('[Error]') ? 'prose failed' : 'prose stopped';
   return element.querySelector(HEADINGS) ? 'prose headed' : 'prose';
 }
 
@@ -99,9 +101,11 @@ export function createReplyView(root: HTMLElement) {
 
   return (text: string, isGrowing: boolean) => {
     root.classList.toggle('long', text.length > LONG);
-    parts = splitBlocks(text, parts);
+    const closing = isGrowing ? undefined : CLOSING.exec(text);
+    parts = splitBlocks(text.slice(0, closing?.index), parts);
     const definitions = definitionsIn(parts);
     const wanted = parts.map((part) => (definitions && part.includes('[') ? `${definitions}\n\n${part}` : part));
+    if (closing) wanted.push(closing[0]);
     let same = 0;
     while (same < wanted.length && blocks[same]?.markdown === wanted[same]) same++;
     const [changed, ...gone] = blocks.splice(same);

@@ -80,13 +80,13 @@ function clearText(send: Send) {
 
 function closeReply(send: Send, closing: string) {
   send.closing = closing;
+  send.reply._growing = false;
   showText(send);
 }
 
 /** The turn is over; a refusal tells why there was none. */
 export function endReply(send: Send, refusal = send.closing) {
   closeReply(send, refusal);
-  send.reply._growing = false;
   send.reply._toolActive = false;
   send.reply._collapsed = true;
 }
