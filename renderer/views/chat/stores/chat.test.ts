@@ -148,8 +148,11 @@ test('what had arrived stays above the reason why a turn ended', async () => {
   const both = ['一', '到这里\n\n[已中断]', '二', '半句\n\n[Error] 连接中断，请重试'];
   expect(shown()).toEqual(both);
   await chat.sendMessage('refused');
-  expect(shown()).toEqual([...both, 'refused', '[Error] 网络请求失败，请检查网络后重试']);
-  expect(chat.streaming).toBe(false);
+  const all = [...both, 'refused', '[Error] 网络请求失败，请检查网络后重试'];
+  expect([shown(), chat.streaming]).toEqual([all, false]);
+  now();
+  await end(chat.sendMessage('三'), '好');
+  expect(shown()).toEqual([...all, '三', '好']);
 });
 
 test('a running reply is live again after a visit elsewhere, whatever was stored when the load began', async () => {

@@ -12,7 +12,6 @@ import {
   findQuestion,
   findReply,
   followEvent,
-  isStored,
   type Send,
   type ShownMessage,
   toShown,
@@ -127,14 +126,14 @@ export const useChatStore = defineStore('chat', () => {
     if (isWanted()) showStored(id, stored);
   }
 
-  /** What a turn has added. The messages before it are on screen, and with their pictures they may be large. */
+  /** What a turn has added. The messages before it stay: with their pictures they may be large, or never stored. */
   async function loadTurn({ conversationId: id, question, reply }: Send) {
     if (!messages.value.includes(reply)) return loadMessages(id);
     const load = ++latestLoad;
     const added = await api.chat.invoke('getMessages', id, question.created_at);
     if (load !== latestLoad || id !== currentConversationId.value) return;
-    const earlier = messages.value.filter((each) => isStored(each) && each.created_at < question.created_at);
-    showStored(id, [...earlier, ...added]);
+    const start = messages.value.findIndex((each) => (each._key ?? each.id) === question.id);
+    showStored(id, [...messages.value.slice(0, start), ...added]);
   }
 
   /** Messages that are on screen already stay the same objects, so that nothing of them is drawn again. */
@@ -199,7 +198,8 @@ export const useChatStore = defineStore('chat', () => {
       return;
     }
     send.endedAt = new Date().toISOString();
-    if (conversationId === currentConversationId.value) await loadTurn(send);
+    if (conversationId !== currentConversationId.value) return;
+    await (replaced ? loadMessages(conversationId) : loadTurn(send));
   }
 
   /** Stops the running reply. Nothing that arrives later is shown. */

@@ -36,12 +36,8 @@ export interface Send {
 const ABORTED = '[已中断]';
 const ERROR = '[Error] ';
 
-const PROVISIONAL = 'temp-';
-
-export const isStored = ({ id }: ShownMessage) => !id.startsWith(PROVISIONAL);
-
 function newMessage(conversationId: string, role: Message['role'], fields: Partial<Message>): ShownMessage {
-  const id = `${PROVISIONAL}${role}-${Date.now()}`;
+  const id = `temp-${role}-${Date.now()}`;
   const created_at = new Date().toISOString();
   const rest = { attachments: [], tool_calls: [], tool_call_id: '', content: '' };
   return { id, conversation_id: conversationId, role, created_at, ...rest, ...fields };
