@@ -170,6 +170,18 @@ test('a running reply is live again after a visit elsewhere, whatever was stored
   expect([shown(), chat.streaming]).toEqual([['你好', '在。'], false]);
 });
 
+test('a turn that ends before the whole conversation has come brings the rest along', async () => {
+  for (let index = 0; index < 50; index++) store('a2', 'user', `${index}`);
+  vi.spyOn(answers, 'getMessages').mockReturnValueOnce(new Promise(() => {}));
+  void chat.selectConversation('a2');
+  await expect.poll(shown).toHaveLength(20);
+  now();
+  const sent = chat.sendMessage('你好');
+  turns.at(-1)?.end();
+  await sent;
+  expect(shown()).toHaveLength(51);
+});
+
 test('a newer send takes over: the end of the older one changes neither its marks nor its question', async () => {
   const approvals = useApprovalStore();
   const older = chat.sendMessage('旧');

@@ -111,24 +111,33 @@ export const useChatStore = defineStore('chat', () => {
   }
 
   let latestLoad = 0;
+  /** The conversation whose messages are all on screen */
+  let loadedId: string | undefined;
 
   /** The end comes first: a long conversation with its pictures takes a while. */
   async function loadMessages(id: string) {
     const load = ++latestLoad;
+    loadedId = undefined;
     const isWanted = () => load === latestLoad && id === currentConversationId.value;
     const isOpen = messages.value.some(({ conversation_id }) => conversation_id === id);
     if (!isOpen && !sends.has(id)) {
       const newest = await api.chat.invoke('getNewestMessages', id, FIRST_MESSAGES);
-      if (isWanted()) showStored(id, newest);
-      if (!isWanted() || newest.length < FIRST_MESSAGES) return;
+      if (!isWanted()) return;
+      showStored(id, newest);
+      if (newest.length < FIRST_MESSAGES) {
+        loadedId = id;
+        return;
+      }
     }
     const stored = await api.chat.invoke('getMessages', id);
-    if (isWanted()) showStored(id, stored);
+    if (!isWanted()) return;
+    showStored(id, stored);
+    loadedId = id;
   }
 
   /** What a turn has added. The messages before it stay: with their pictures they may be large, or never stored. */
-  async function loadTurn({ conversationId: id, question, reply }: Send) {
-    if (!messages.value.includes(reply)) return loadMessages(id);
+  async function loadTurn({ conversationId: id, question }: Send) {
+    if (id !== loadedId) return loadMessages(id);
     const load = ++latestLoad;
     const added = await api.chat.invoke('getMessages', id, question.created_at);
     if (load !== latestLoad || id !== currentConversationId.value) return;
