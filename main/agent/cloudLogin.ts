@@ -1,7 +1,7 @@
 // The back end's copy of the cloud login. The pages own it and push it; nothing of it is stored here, and every run
 // starts signed out.
 import { getCloudApiBase } from '../../common/cloud/address.js';
-import { Headers, type RequestOptions, type Response, sendRequest } from '../core/http.js';
+import { type RequestOptions, type Response, sendRequest } from '../core/http.js';
 import { getRuntimeConfig } from '../core/runtimeConfig.js';
 import { pushToAllWindows } from '../core/windows.js';
 
@@ -112,7 +112,7 @@ export async function fetchWithCloudAuth(
     headers.set('Authorization', `Bearer ${bearer}`);
     const projectKey = getRuntimeConfig().oemProjectKey?.trim();
     if (projectKey) headers.set('X-OEM-Project-Key', projectKey);
-    return sendRequest(url, { ...options, headers });
+    return sendRequest(url, { ...options, headers: [...headers] });
   };
   const response = await send(usedToken);
   if (response.status !== 401) return response;

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import type { RequestListener } from 'node:http';
 import { afterEach, expect, test } from 'vitest';
 import { startServer, type TestServer } from '../testing/httpServer.js';
-import { FormData, sendRequest } from './http.js';
+import { sendRequest } from './http.js';
 
 let server: TestServer;
 async function serve(handler: RequestListener): Promise<string> {

@@ -1,22 +1,30 @@
 // Every HTTP request of the back end. Node's own `fetch` gives up on an answer's head after 300 s and would have paid
 // work sent again; here the limits are ours.
-import { Agent, fetch, type RequestInit, type Response } from 'undici';
+import type { RequestInit, Response } from 'undici';
 import { timeLimit } from './timeLimit.js';
 
-// The forms that `sendRequest` accepts: the global FormData of Node.js belongs to another copy of the client.
-export { FormData, Headers, type RequestInit, type Response } from 'undici';
+export type { Response } from 'undici';
 
 const CONNECT_LIMIT_MS = 30_000;
 const HEAD_LIMIT_MS = 15 * 60_000;
 const SILENT_BODY_LIMIT_MS = 5 * 60_000;
 
-const agent = new Agent({
-  connect: { timeout: CONNECT_LIMIT_MS },
-  headersTimeout: HEAD_LIMIT_MS,
-  bodyTimeout: SILENT_BODY_LIMIT_MS,
-});
+/** Loaded with the first request: it takes longer than everything else that a start loads. */
+async function loadClient() {
+  const client = await import('undici');
+  const dispatcher = new client.Agent({
+    connect: { timeout: CONNECT_LIMIT_MS },
+    headersTimeout: HEAD_LIMIT_MS,
+    bodyTimeout: SILENT_BODY_LIMIT_MS,
+  });
+  return { ...client, dispatcher };
+}
 
-export interface RequestOptions extends Omit<RequestInit, 'signal' | 'dispatcher'> {
+let loaded: ReturnType<typeof loadClient> | undefined;
+
+export interface RequestOptions extends Omit<RequestInit, 'signal' | 'dispatcher' | 'headers' | 'body'> {
+  headers?: Record<string, string> | [string, string][];
+  body?: RequestInit['body'] | FormData;
   signal?: AbortSignal;
   /** Ends the whole exchange, reading the body included, with a TimeoutError. */
   timeoutMs?: number;
@@ -26,7 +34,8 @@ export interface RequestOptions extends Omit<RequestInit, 'signal' | 'dispatcher
 
 /** Like `fetch`: any status is an answer, and a failure's code lies in its `cause`. The body is a stream until it is read. */
 export async function sendRequest(url: string | URL, options: RequestOptions = {}): Promise<Response> {
-  const { signal, timeoutMs, headTimeoutMs, ...init } = options;
+  const { signal, timeoutMs, headTimeoutMs, body, ...init } = options;
+  loaded ??= loadClient();
   const head = new AbortController();
   const headTimer =
     headTimeoutMs === undefined
@@ -34,14 +43,22 @@ export async function sendRequest(url: string | URL, options: RequestOptions = {
       : setTimeout(() => head.abort(new DOMException('No answer in time', 'TimeoutError')), headTimeoutMs);
   const signals = [signal, timeoutMs === undefined ? undefined : timeLimit(timeoutMs), headTimer && head.signal];
   try {
+    const { fetch, FormData: OwnForm, dispatcher } = await loaded;
     return await fetch(url, {
       ...init,
-      dispatcher: agent,
+      body: body instanceof FormData ? copyForm(body, new OwnForm()) : body,
+      dispatcher,
       signal: AbortSignal.any(signals.filter((each) => each !== undefined)),
     });
   } finally {
     clearTimeout(headTimer);
   }
+}
+
+/** The global forms of Node.js belong to another copy of the client, which this one would send as text. */
+function copyForm<Form extends { append(name: string, value: string | Blob): void }>(form: FormData, copy: Form): Form {
+  for (const [name, value] of form) copy.append(name, value);
+  return copy;
 }
 
 /** The header for a key that somebody typed. The client's own error for a broken one would show the key in clear. */
