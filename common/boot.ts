@@ -14,5 +14,8 @@ export interface PageBoot {
 /** Under this name the page hands chosen files to the desktop layer, which finds out their paths. */
 export const HELD_FILES = 'trellisk.heldFiles';
 
+/** Where the pages keep the user's colour scheme: "system", "light" or "dark". */
+export const THEME_KEY = 'theme';
+
 /** The code with which the server closes the connection of a page that another process had loaded. */
 export const OTHER_INSTANCE = 4001;

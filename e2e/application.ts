@@ -113,7 +113,8 @@ function debuggingPortFile(userData: string): string {
 
 async function pageOf(browser: Browser): Promise<Page> {
   const [context] = browser.contexts();
-  const page = await waitFor(() => context?.pages().find((found) => found.url().startsWith('http')), 'the window');
+  const isOpen = (found: Page) => /^http.*(?<!\/open)$/.test(found.url()); // there it waits for the services
+  const page = await waitFor(() => context?.pages().find(isOpen), 'the window');
   // Without a listener the driver would answer what the application holds, such as a close.
   page.on('dialog', () => {});
   await page.waitForLoadState();

@@ -5,6 +5,7 @@ import type { AskingWindow } from '../../common/operations.js';
 import { type Access, createAccess, type Visitor, WINDOW_HOST } from './access.js';
 import type { Connections } from './connections.js';
 import { setPageHeaders } from './pages.js';
+import { keepWaiting } from './waiting.js';
 import type { WindowOptions } from './windows.js';
 
 /**
@@ -67,8 +68,7 @@ export async function startServer(options: ServerOptions): Promise<Server> {
       if (cookie) return response.writeHead(303, { 'Set-Cookie': cookie, Location: '/' }).end();
     }
     if (url.pathname === WAITING_PATH && request.headers.host === WINDOW_HOST && expected) {
-      await expected.whenLetIn;
-      return response.writeHead(303, { Location: '/' }).end();
+      return keepWaiting(response, expected.whenLetIn);
     }
     const visitor = access.visitorOf(request.headers);
     if (!visitor) return response.writeHead(403).end();

@@ -1,7 +1,5 @@
 // The colour scheme: dark is a class on the root element. It is set before anything is painted.
-
-/** Where the pages keep the user's choice: "system", "light" or "dark". */
-export const THEME_KEY = 'theme';
+import { THEME_KEY } from '../../common/boot.js';
 
 export const systemScheme = matchMedia('(prefers-color-scheme: dark)');
 
