@@ -16,8 +16,11 @@ afterAll(async () => {
 
 async function restartWith(act: (page: Page) => Promise<unknown>): Promise<Page> {
   const before = await application.page();
-  const ended = new Promise((resolve) => before.context().browser()?.on('disconnected', resolve));
-  await act(before);
+  const browser = before.context().browser();
+  const ended = new Promise((resolve) => browser?.on('disconnected', resolve));
+  await act(before).catch((error) => {
+    if (browser?.isConnected()) throw error; // otherwise the window had closed before it could answer
+  });
   await ended;
   return application.page();
 }
