@@ -25,7 +25,6 @@ const ON_WINDOWS = [
 const READY_WITHIN_MS = 20_000;
 
 export interface RunningBrowser {
-  program: string;
   process: ChildProcess;
   devTools: DevTools;
 }
@@ -56,14 +55,6 @@ function isProgram(path: string): boolean {
   }
 }
 
-/** What every process of our browser needs, the one that only hands a window over included. */
-export function commonArguments(profile: string): string[] {
-  return [`--user-data-dir=${profile}`, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])];
-}
-
-/** Without the language in the environment the browser's own message boxes speak English. */
-export const browserEnvironment = () => ({ ...process.env, LANGUAGE: 'zh_CN' });
-
 /** The browser would offer to save the sign-in's password outside the protected storage. */
 function prepareProfile(profile: string) {
   const preferences = join(profile, 'Default', 'Preferences');
@@ -78,7 +69,8 @@ async function start(program: string, profile: string, args: string[]): Promise<
     program,
     [
       '--remote-debugging-pipe',
-      ...commonArguments(profile),
+      `--user-data-dir=${profile}`,
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       '--no-first-run',
       '--no-default-browser-check',
       '--disable-quic',
@@ -94,7 +86,10 @@ async function start(program: string, profile: string, args: string[]): Promise<
       '--accept-lang=zh-CN,zh,en',
       ...args,
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: browserEnvironment() },
+    {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: { ...process.env, LANGUAGE: 'zh_CN' }, // the browser's own message boxes follow it
+    },
   );
   const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
   let timer: NodeJS.Timeout | undefined;
@@ -105,7 +100,7 @@ async function start(program: string, profile: string, args: string[]): Promise<
       timer = setTimeout(() => reject(new Error('cannot be steered')), READY_WITHIN_MS);
       devTools.send('Browser.getVersion').then(resolve, () => {}); // the exit above tells more
     });
-    return { program, process: child, devTools };
+    return { process: child, devTools };
   } catch (error) {
     child.kill('SIGKILL');
     throw error;
@@ -131,4 +126,14 @@ export async function startBrowser(profile: string, args: string[]): Promise<Run
       ? `无法打开应用窗口。已尝试：${tried.join('、')}。请安装 Chromium、Chrome 或 Edge${advice}。`
       : `没有找到可用的浏览器。请安装 Chromium、Chrome 或 Edge${advice}。`,
   );
+}
+
+/** Asks a browser to end, and settles once it has. */
+export async function endBrowser({ process, devTools }: RunningBrowser): Promise<void> {
+  if (process.exitCode !== null || process.signalCode !== null) return;
+  const ended = new Promise((resolve) => process.once('exit', resolve));
+  devTools.send('Browser.close').catch(() => {});
+  const timer = setTimeout(() => process.kill('SIGKILL'), 3000);
+  await ended;
+  clearTimeout(timer);
 }

@@ -1,6 +1,5 @@
 // The application's one window: a browser in app mode, steered over its DevTools.
-import { spawn } from 'node:child_process';
-import { browserEnvironment, commonArguments, type RunningBrowser, startBrowser } from './browsers.js';
+import { endBrowser, type RunningBrowser, startBrowser } from './browsers.js';
 import type { Session } from './devtools.js';
 import { createRequestRules, type RequestOptions } from './requests.js';
 
@@ -54,6 +53,9 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
   const waitingAddress = origin + options.server.waitingPath;
   const requests = createRequestRules({ ...options, origin });
   let browser: Promise<RunningBrowser> | undefined;
+  let current: RunningBrowser | undefined;
+  /** Settles when the browser before has ended: while it does, it would take over the next window and lose it. */
+  let ended: Promise<void> | undefined;
   let page: Page | undefined;
   let opening: { resolve(): void; reject(error: Error): void } | undefined;
   let showing: Promise<void> | undefined;
@@ -66,7 +68,17 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     if (wasOpen) options.closed();
   }
 
+  /** A browser and its window live and end together. */
+  function end(ending: RunningBrowser) {
+    if (ending !== current) return;
+    browser = undefined;
+    current = undefined;
+    ended = endBrowser(ending);
+    lost();
+  }
+
   async function launch(): Promise<RunningBrowser> {
+    await ended;
     const { host, port } = options.server;
     const running = await startBrowser(options.profile, [
       `--window-size=${SIZE.width},${SIZE.height}`,
@@ -75,15 +87,13 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
       ...(options.isHeadless ? ['--headless', '--no-startup-window'] : [`--app=${waitingAddress}`, '--test-type']),
       ...(options.hasDebuggingPort ? ['--remote-debugging-port=0'] : []),
     ]);
+    current = running;
     const { devTools } = running;
-    running.process.once('exit', () => {
-      browser = undefined;
-      lost();
-    });
     devTools.on('Target.attachedToTarget', (target) => attached(running, target).catch(() => {}));
     devTools.on('Target.targetDestroyed', ({ targetId }) => {
-      if (targetId === page?.targetId) lost();
+      if (targetId === page?.targetId) end(running);
     });
+    running.process.once('exit', () => end(running));
     await Promise.all([
       devTools.send('Target.setDiscoverTargets', { discover: true }),
       setCookie(running),
@@ -165,7 +175,6 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     await devTools.send('Browser.setWindowBounds', { windowId: page.windowId, bounds: wanted });
   }
 
-  /** Every time: the browser forgets such a cookie when its last window closes. */
   function setCookie({ devTools }: RunningBrowser) {
     const { name, value } = options.server.cookie;
     return devTools.send('Storage.setCookies', {
@@ -181,28 +190,17 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     opened.catch(() => {}); // the launch below may fail first
     const timer = setTimeout(() => opening?.reject(new Error('The window did not open in time')), OPENS_WITHIN_MS);
     try {
-      const bringsWindow = !browser && !options.isHeadless;
-      const current = await running();
-      if (!bringsWindow) await openIn(current);
+      const { devTools } = await running();
+      // With a display the browser brings its window along.
+      if (options.isHeadless) await devTools.send('Target.createTarget', { url: waitingAddress, ...SIZE });
       await opened;
+    } catch (error) {
+      if (current) end(current);
+      throw error;
     } finally {
       clearTimeout(timer);
       opening = undefined;
     }
-  }
-
-  /** Opens the window in a browser that runs already. */
-  async function openIn(current: RunningBrowser) {
-    await setCookie(current);
-    if (options.isHeadless) {
-      await current.devTools.send('Target.createTarget', { url: waitingAddress, ...SIZE });
-      return;
-    }
-    // A second process of the same profile hands the window over to the first and ends.
-    const args = [...commonArguments(options.profile), `--app=${waitingAddress}`, '--test-type'];
-    spawn(current.program, args, { stdio: 'ignore', env: browserEnvironment() }).on('error', (error) =>
-      opening?.reject(error),
-    );
   }
 
   function prepare(): Promise<void> {
@@ -253,13 +251,9 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     },
     async quit() {
       isQuitting = true;
-      const current = await browser?.catch(() => undefined);
-      if (!current) return;
-      const ended = new Promise((resolve) => current.process.once('exit', resolve));
-      current.devTools.send('Browser.close').catch(() => {});
-      const timer = setTimeout(() => current.process.kill('SIGKILL'), 3000);
+      await browser?.catch(() => {});
+      if (current) end(current);
       await ended;
-      clearTimeout(timer);
     },
   };
 }
