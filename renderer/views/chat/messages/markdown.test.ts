@@ -68,6 +68,7 @@ test.each([
     html: '<strong>甲</strong>，<strong>乙</strong>（<strong>丙:</strong>丁）',
   },
   { why: 'a footnote is text', text: '[^1]: 来源', html: '[^1]: 来源' },
+  { why: 'endless spaces are one', text: `a${' '.repeat(200_000)}b`, html: 'a b' },
   { why: 'a line break stays one', text: 'a\nb', html: 'a<br>b' },
 ])('$why', ({ text, html }) => {
   expect(String(toHtml(text)).replaceAll('<!---->', '').trim()).toBe(`<p>${html}</p>`);

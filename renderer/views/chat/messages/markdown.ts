@@ -38,6 +38,7 @@ function prepareSpecial(text: string): string {
 /** Markdown has English in mind. */
 function prepareInline(source: string): string {
   return source
+    .replace(/ {2,}/g, ' ') // a model that repeats itself writes thousands, and the parser looks at each again and again
     .replace(ENDING_STARS, (stars) => stars + GAP) // in "**一句。**下一句" it misses the space that ends bold type
     .replace(OPENING_STARS, (stars) => GAP + stars)
     .replace(SPECIAL, prepareSpecial);
