@@ -38,6 +38,15 @@ test('a growing text has the same blocks as the whole one', () => {
   expect(splitBlocks('别的', blocks)).toEqual(['别的']);
 });
 
+test('a long list is drawn in pieces, unless their numbers would go wrong', () => {
+  const list = (numberOf: (index: number) => number) =>
+    Array.from({ length: 50 }, (_, index) => `${numberOf(index)}. 项\n\n`).join('');
+  const blocks = splitBlocks(list((index) => index + 3));
+  expect(blocks.map((block) => Number.parseInt(block, 10))).toEqual([3, 23, 43]);
+  expect(blocks.join('')).toBe(list((index) => index + 3));
+  expect(splitBlocks(list(() => 1))).toHaveLength(1);
+});
+
 test('quotations without end are shown as they are written', () => {
   const text = `${'> '.repeat(20_000)}a`;
   expect(splitBlocks(text)).toEqual([text]);

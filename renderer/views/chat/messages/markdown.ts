@@ -1,5 +1,5 @@
 // Markdown as replies use it, to HTML that is not yet safe.
-import { Lexer, Marked, Parser } from 'marked';
+import { Lexer, Marked, Parser, type Tokens } from 'marked';
 import { CHINESE_STOPS } from './jumpLinks';
 
 const escapeHtml = (text: string) =>
@@ -77,9 +77,33 @@ function openElements(html: string): number {
   return open;
 }
 
+/** Items of a list that are drawn as one block */
+const ITEMS = 20;
+
+/** A long list in pieces, which together look like one. */
+function splitList({ raw, items, ordered, start }: Tokens.List): string[] {
+  const pieces: string[] = [];
+  let [from, end] = [0, 0];
+  for (const [index, item] of items.entries()) {
+    const isInOrder = !ordered || Number.parseInt(item.raw, 10) === Number(start) + index;
+    if (index && index % ITEMS === 0 && isInOrder) {
+      pieces.push(raw.slice(from, end));
+      from = end;
+    }
+    end += item.raw.length;
+  }
+  return [...pieces, raw.slice(from)];
+}
+
 function readBlocks(text: string): { type: string; raw: string }[] {
   try {
-    return new Lexer(defaults).blockTokens(text);
+    return new Lexer(defaults)
+      .blockTokens(text)
+      .flatMap((token) =>
+        token.type === 'list'
+          ? splitList(token as Tokens.List).map((raw) => ({ type: 'list', raw }))
+          : { type: token.type, raw: token.raw },
+      );
   } catch {
     return [{ type: 'text', raw: text }];
   }

@@ -52,6 +52,7 @@ const CLOSING = /(?:^|\n\n)\[(?:(?:已中断|上一轮已被新消息中断)\]\s
 function classOf(element: Element, markdown: string): string {
   const [closing] = CLOSING.exec(markdown) ?? [];
   if (closing === markdown) return closing.includes('[Error]') ? 'prose failed' : 'prose stopped';
+  if (element.querySelector(':scope > :is(ul, ol):only-child')) return 'prose listed';
   return element.querySelector(HEADINGS) ? 'prose headed' : 'prose';
 }
 
