@@ -47,7 +47,7 @@ function morphChildren(from: ParentNode & Node, to: Node) {
 const HEADINGS = ':scope > :is(h1, h2, h3, h4, h5, h6, hr)';
 
 /** How a turn ended before its end: a block of its own, whatever code or fold the text above it leaves open */
-const CLOSING = /(?:^|\n\n)\[(?:(?:已中断|上一轮已被新消息中断)\]\s*|Error\] (?:.|\n(?!\n))*)$/;
+const CLOSING = /(?:^|\n\n)\[(?:(?:已中断|上一轮已被新消息中断)\]|Error\] (?:.|\n(?!\n))*)\n*$/;
 
 function classOf(element: Element, markdown: string): string {
   const [closing] = CLOSING.exec(markdown) ?? [];

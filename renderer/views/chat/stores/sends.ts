@@ -131,8 +131,9 @@ export function findQuestion(messages: Message[], { question }: Send): Message |
 
 /** What the page knows about the stored end of a turn beyond the store: the text that had arrived, and the steps. */
 export function findReply(messages: Message[], send: Send): ShownMessage | undefined {
-  const { endedAt = '', reply, text, logs, closing } = send;
-  const stored = messages.findLast(({ role, created_at }) => role === 'assistant' && created_at <= endedAt);
+  const { endedAt = '', question, reply, text, logs, closing } = send;
+  const isOfTurn = ({ created_at }: Message) => created_at >= question.created_at && created_at <= endedAt;
+  const stored = messages.findLast((message) => message.role === 'assistant' && isOfTurn(message));
   if (!stored) return undefined;
   const shown = toShown(stored);
   const content = closing ? withClosing(text, shown.content) : shown.content || text;
