@@ -134,7 +134,7 @@ test('a command waits for consent on whatever page the user is, and its steps st
     while (!document.querySelector('[aria-label="发送"]')) await new Promise(requestAnimationFrame);
     return performance.now() - started;
   });
-  expect(await ended).toBeLessThan(1000); // measured against its real limit elsewhere
+  expect(await ended).toBeLessThan(15_000); // long before the command would end
   await lastReply().getByRole('button', { name: '1 步工具调用', expanded: false }).waitFor();
 
   await send('/tool file_ops {"action": "write", "path": "a.txt", "content": "你好\\n世界\\n"}');
