@@ -62,6 +62,12 @@ test('a sign-in loads the account and gives the back end its part; a sign-out ta
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('an answer without a login is no sign-in', async () => {
+  special = except('/auth/login', () => json(200, {}));
+  await expect(store.login('demo', 'x')).rejects.toThrow('无效的响应');
+  expect(store.isLoggedIn).toBe(false);
+});
+
 test('a slow announcement keeps neither the sign-in nor the models waiting', async () => {
   special = except('/client/announcement/current', () => new Promise(() => {}));
   await store.login('demo', 'x');

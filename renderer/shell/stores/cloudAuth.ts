@@ -73,7 +73,8 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
   async function signIn(asked: Promise<LoginAnswer & { bonus?: RegisterBonus }>): Promise<CloudUser> {
     loading.value = true;
     try {
-      const { token, user, bonus } = await asked;
+      const { token, user, bonus } = (await asked) ?? {};
+      if (!token) throw new Error('服务器返回了无效的响应');
       startCloudLogin(token);
       resetAccount();
       keepUser(user);
