@@ -1,10 +1,10 @@
 import { defineStore } from 'pinia';
-import { computed, shallowRef } from 'vue';
+import { computed } from 'vue';
 import type { CloudModel } from '../../../common/cloud/account';
 import { splitCloudModelKey, stripModelId, toCloudModelKey } from '../../../common/cloud/modelKey';
 import type { ModelProvider, ModelProviderInput } from '../../../common/modelProvider';
 import { useCloudAuthStore } from './cloudAuth';
-import { withUpdated } from './records';
+import { useRecordList } from './recordList';
 
 export const CLOUD_PROVIDER_ID = 'cloud:default';
 
@@ -25,7 +25,12 @@ function labelOf(name: string, providerName: string): string {
 /** The models that the user can pick: those of the cloud account and those of the user's own services. */
 export const useModelStore = defineStore('models', () => {
   const account = useCloudAuthStore();
-  const localProviders = shallowRef<ModelProvider[]>([]);
+  const own = useRecordList({
+    list: () => api.model.invoke('list'),
+    create: (data: ModelProviderInput) => api.model.invoke('create', data),
+    update: (id, data: Partial<ModelProviderInput>) => api.model.invoke('update', id, data),
+    delete: (id) => api.model.invoke('delete', id),
+  });
 
   const catalogue = computed(() => {
     const byKey = new Map<string, CloudModel>();
@@ -57,30 +62,9 @@ export const useModelStore = defineStore('models', () => {
 
   const providers = computed<PickableProvider[]>(() => {
     if (!account.isLoggedIn) return [];
-    const own = account.permissions.allow_custom_provider ? localProviders.value : [];
-    return account.models.length ? [cloudProvider.value, ...own] : own;
+    const usable = account.permissions.allow_custom_provider ? own.records.value : [];
+    return account.models.length ? [cloudProvider.value, ...usable] : usable;
   });
-
-  async function fetchProviders() {
-    localProviders.value = await api.model.invoke('list');
-  }
-
-  async function createProvider(data: ModelProviderInput) {
-    const provider = await api.model.invoke('create', data);
-    localProviders.value = [provider, ...localProviders.value];
-    return provider;
-  }
-
-  async function updateProvider(id: string, data: Partial<ModelProviderInput>) {
-    const provider = await api.model.invoke('update', id, data);
-    localProviders.value = withUpdated(localProviders.value, id, provider);
-    return provider;
-  }
-
-  async function deleteProvider(id: string) {
-    await api.model.invoke('delete', id);
-    localProviders.value = localProviders.value.filter((provider) => provider.id !== id);
-  }
 
   /** What the catalogue calls a model; none for the user's own services and for models it does not list. */
   function cloudTypeOf(providerId: string, model: string): string | undefined {
@@ -116,12 +100,12 @@ export const useModelStore = defineStore('models', () => {
   }
 
   return {
-    localProviders,
+    localProviders: own.records,
     providers,
-    fetchProviders,
-    createProvider,
-    updateProvider,
-    deleteProvider,
+    fetchProviders: own.load,
+    createProvider: own.create,
+    updateProvider: own.update,
+    deleteProvider: own.remove,
     cloudTypeOf,
     upgradeToCompositeKey,
     optionLabel,

@@ -9,7 +9,7 @@ import type {
   PromptPresetType,
   PromptPresetUpdate,
 } from '../../../common/records/promptPreset';
-import { withUpdated } from './records';
+import { withUpdated } from './recordList';
 
 /** The prompt presets of every type that a page has loaded. */
 export const usePromptPresetStore = defineStore('prompt-presets', () => {

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import type { BotInput, BotUpdate } from '../../../../common/records/bot';
-import { useRecordList } from './recordList';
+import { useRecordList } from '../../../shell/stores/recordList';
 
 /** The agents, newest first. */
 export const useBotStore = defineStore('bots', () => {

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import type { McpServerInput, McpServerUpdate } from '../../../../common/records/mcpServer';
-import { useRecordList } from './recordList';
+import { useRecordList } from '../../../shell/stores/recordList';
 
 /** The MCP servers, newest first, and which of them run. */
 export const useMcpStore = defineStore('mcps', () => {

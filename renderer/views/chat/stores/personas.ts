@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import type { PersonaInput } from '../../../../common/records/persona';
-import { useRecordList } from './recordList';
+import { useRecordList } from '../../../shell/stores/recordList';
 
 /** The personas, newest first. */
 export const usePersonaStore = defineStore('personas', () => {

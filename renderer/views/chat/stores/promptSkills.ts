@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { useLoadedList } from './recordList';
+import { useLoadedList } from '../../../shell/stores/recordList';
 
 /** The prompt skills. Their folder names identify them. */
 export const usePromptSkillStore = defineStore('promptSkills', () => {

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed } from 'vue';
 import type { SkillExportEntry, SkillInput, SkillUpdate } from '../../../../common/records/skill';
-import { useRecordList } from './recordList';
+import { useRecordList } from '../../../shell/stores/recordList';
 
 /** Tools that every agent has by itself; function skills of these names are never offered for choice. */
 const CORE_TOOL_NAMES = ['file_ops', 'run_command', 'image_gen'];

@@ -1,5 +1,9 @@
 import { ref, shallowRef } from 'vue';
-import { withUpdated } from '../../../shell/stores/records';
+
+/** The list with a record in its new state; an answer of null means that the record no longer exists. */
+export function withUpdated<T extends { id: string }>(list: T[], id: string, updated: T | null): T[] {
+  return list.flatMap((record) => (record.id === id ? (updated ?? []) : record));
+}
 
 /** A list as the back end last gave it. */
 export function useLoadedList<Row>(list: () => Promise<Row[]>) {
