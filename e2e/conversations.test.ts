@@ -86,7 +86,7 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
 test('conversations reply side by side, and a stop ends one of them at once', async () => {
   await startConversation();
   await cloud.control('POST /replies', [
-    { content: `\`\`\`\n${'慢慢说。'.repeat(200)}`, gap_ms: 40, contains: '慢的' },
+    { content: `\`\`\`\n${'慢慢说。'.repeat(2000)}`, gap_ms: 40, contains: '慢的' },
   ]);
   await send('慢的');
   await lastReply().getByText('慢慢说').waitFor();
