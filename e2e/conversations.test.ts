@@ -186,7 +186,7 @@ test('a reply made to do harm does none', async () => {
 <form action="https://a.cn"><button data-action="copy-code" class="link-jump-btn" data-link="/etc">按</button></form>
 <a href="javascript:harm=3">一</a> <a href="https://a.cn/page" target="_self">二</a> <a href="file:///etc">三</a>
 <svg><a href="https://a.cn/svg"><text y="9">四</text></a></svg> <iframe src="https://a.cn"></iframe>
-<label for="app">五</label> <dialog open popover>六</dialog> <input type="file"> <button popovertarget="app">七</button>`,
+<label><b>五</b> https://a.cn/label</label> <dialog open popover>六</dialog> <input type="file"> <button popovertarget="app">七</button>`,
   );
   for (const name of ['一', '二', '三', '四', '五']) await reply.getByText(name, { exact: true }).click();
   await reply.getByText('二', { exact: true }).click({ button: 'middle' });

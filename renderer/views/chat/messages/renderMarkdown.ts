@@ -8,7 +8,7 @@ import { toHtml } from './markdown';
 const CONFIG: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
   ALLOW_DATA_ATTR: false,
-  FORBID_TAGS: 'style form dialog button select textarea datalist template slot map marquee'.split(' '),
+  FORBID_TAGS: 'style form fieldset label dialog button select textarea datalist template slot map marquee'.split(' '),
   FORBID_ATTR: (
     'style id class name for autoplay popover popovertarget popovertargetaction command commandfor tabindex slot ' +
     'usemap background bgcolor'
