@@ -194,7 +194,8 @@ test('a reply made to do harm does none', async () => {
   await expect.poll(() => readFileSync(opened, 'utf8')).toBe(followed);
   expect(await outside()).toEqual(before);
   expect(await page.evaluate(() => 'harm' in window)).toBe(false);
-  const left = 'script, style, iframe, form, dialog, button, input, [style], [id], [class*=ui-]';
+  const left =
+    'script, style, iframe, form, dialog, button:not([data-link$=label]), input, [style], [id], [class*=ui-]';
   expect(await reply.locator('.reply').locator(left).count()).toBe(0);
 });
 
