@@ -111,11 +111,22 @@ test('conversations reply side by side, and a stop ends one of them at once', as
 
 test('a command waits for consent on whatever page the user is, and its steps stay on the reply', async () => {
   await startConversation();
+  const isReadyAtOnce = page.evaluate(
+    () =>
+      new Promise<boolean>((resolve) => {
+        new MutationObserver((_, observer) => {
+          const allow = document.querySelector<HTMLButtonElement>('.ui-dialog button.primary');
+          if (!allow?.textContent?.includes('允许执行')) return;
+          observer.disconnect();
+          resolve(!allow.disabled);
+        }).observe(document.body, { childList: true, subtree: true });
+      }),
+  );
   await send('/tool run_command {"command": "echo 你好 > a.txt && sleep 30"}');
   await button('快捷提示词').click(); // a modal dialog
   const request = page.getByRole('dialog', { name: '调用工具确认' });
   await request.getByText('echo 你好 > a.txt && sleep 30').waitFor();
-  expect(await request.getByRole('button', { name: '允许执行' }).isDisabled()).toBe(true);
+  expect(await isReadyAtOnce).toBe(false);
   await page.keyboard.press('Escape');
   await openAddress(page, '#/bots');
   await request.getByRole('button', { name: '允许执行' }).click();

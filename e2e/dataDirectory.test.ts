@@ -16,10 +16,9 @@ afterAll(async () => {
 
 async function restartWith(act: (page: Page) => Promise<unknown>): Promise<Page> {
   const before = await application.page();
-  const browser = before.context().browser();
-  const ended = new Promise((resolve) => browser?.on('disconnected', resolve));
+  const ended = new Promise((resolve) => before.context().browser()?.on('disconnected', resolve));
   await act(before).catch((error) => {
-    if (browser?.isConnected()) throw error; // otherwise the window had closed before it could answer
+    if (!before.isClosed()) throw error; // otherwise the window had gone before it could answer
   });
   await ended;
   return application.page();
