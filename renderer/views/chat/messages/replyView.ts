@@ -100,7 +100,7 @@ export function createReplyView(root: HTMLElement) {
     }
   }
 
-  return (text: string, isGrowing: boolean) => {
+  function show(text: string, isGrowing: boolean) {
     root.classList.toggle('long', text.length > LONG);
     const closing = isGrowing ? undefined : CLOSING.exec(text);
     parts = splitBlocks(text.slice(0, closing?.index), parts);
@@ -123,5 +123,22 @@ export function createReplyView(root: HTMLElement) {
     if (!isChangedDrawn) changed?.element?.remove();
     if (index >= same) drawLater(drawRest());
     for (const block of isGrowing ? blocks.slice(0, -1) : blocks) if (block.isGrowing) complete(block);
+  }
+
+  let restsUntil = 0;
+  let timer: ReturnType<typeof setTimeout>;
+
+  /** A block that takes long to draw, such as an endless table, grows in larger steps and leaves time for the user. */
+  return function update(text: string, isGrowing: boolean) {
+    clearTimeout(timer);
+    const started = performance.now();
+    if (isGrowing && started < restsUntil) {
+      timer = setTimeout(update, restsUntil - started, text, isGrowing);
+      return;
+    }
+    show(text, isGrowing);
+    const ended = performance.now();
+    const duration = ended - started;
+    restsUntil = duration > 2 * AT_ONCE_MS ? ended + 2 * duration : 0;
   };
 }
