@@ -64,6 +64,12 @@ test('the editor moves by its header, never out of reach, and works inside a dia
     await page.mouse.up();
     return panel.boundingBox();
   };
+  await page.mouse.move(349 + 580, 120 + 558); // the corner that resizes
+  await page.mouse.down();
+  await page.mouse.move(349 + 640, 120 + 600, { steps: 3 });
+  await page.mouse.up();
+  await panel.getByRole('textbox').press('a');
+  expect(await panel.boundingBox()).toMatchObject({ width: 642, height: 602 });
   expect(await drag(-500, 2000)).toMatchObject({ x: 8, y: 752 });
   expect(await drag(3000, -500)).toMatchObject({ x: 1200, y: 8 });
   await panel.getByRole('textbox').fill('远山');
