@@ -2,6 +2,7 @@
 import type { ServerResponse } from 'node:http';
 import { THEME_KEY } from '../../common/boot.js';
 
+/** Chooses the scheme as the page's own first script does. */
 const SHEET = `<!doctype html><title>Trellisk</title><script>
   const theme = localStorage.getItem('${THEME_KEY}') || 'system';
   const isDark = theme === 'dark' || (theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches);
