@@ -7,8 +7,11 @@ import { drawLater } from './slices';
 /** How long a change may draw at once; what is left follows in slices, from the end to the beginning. */
 const AT_ONCE_MS = 8;
 
-/** From this length on, blocks out of sight are not laid out. Short replies are only as wide as their widest block. */
+/** From this length on, sections out of sight are not laid out. Short replies are only as wide as their widest block. */
 const LONG = 10_000;
+
+/** Blocks of a section. The browser looks at each section with every frame, so there must not be many. */
+const SECTION = 40;
 
 interface Block {
   markdown: string;
@@ -71,14 +74,23 @@ export function createReplyView(root: HTMLElement) {
   let parts: string[] = [];
   const blocks: Block[] = [];
 
+  function sectionOf(index: number): Element {
+    const place = Math.floor(index / SECTION);
+    while (root.children.length <= place) root.append(document.createElement('section'));
+    return root.children[place] as Element;
+  }
+
   /** Each block is a box of its own, so that a new one costs the others nothing. */
   function draw(index: number, isGrowing: boolean, earlier?: HTMLElement) {
     const block = blocks[index] as Block;
     const element = earlier ?? document.createElement('div');
     morphChildren(element, renderMarkdown(block.markdown));
     element.className = classOf(element, block.markdown);
-    const next = blocks.slice(index + 1).find((each) => each.element)?.element ?? null;
-    if (!earlier) root.insertBefore(element, next);
+    if (!earlier) {
+      const section = sectionOf(index);
+      const next = blocks.slice(index + 1).find((each) => each.element)?.element;
+      section.insertBefore(element, next?.parentElement === section ? next : null);
+    }
     block.element = element;
     block.isGrowing = isGrowing;
     if (isGrowing) endOf(element)?.classList.add('caret');
@@ -111,6 +123,7 @@ export function createReplyView(root: HTMLElement) {
     while (same < wanted.length && blocks[same]?.markdown === wanted[same]) same++;
     const [changed, ...gone] = blocks.splice(same);
     for (const { element } of gone) element?.remove();
+    while (root.children.length > Math.ceil(wanted.length / SECTION)) root.lastElementChild?.remove();
     blocks.push(...wanted.slice(same).map((markdown) => ({ markdown })));
 
     const last = blocks.length - 1;
