@@ -18,8 +18,14 @@ const repeat = (count: number, line: (index: number) => string) => Array.from({ 
 const code = (lines: number) =>
   `\`\`\`ts\n${repeat(lines, (i) => `export const value${i} = compute(${i}, "text"); // 注释`).join('\n')}\n\`\`\``;
 const reply = `## 回答\n\n${'一段**普通长度**的说明。'.repeat(60)}\n\n- 一\n- 二\n\n${code(25)}\n\n结束。`;
-/** 100,000 characters, with 1,000 lines of code among them */
-const longReply = `${repeat(85, (i) => `### ${i}\n\n${'很长的回答，**重点**在这里。'.repeat(40)}`).join('\n\n')}\n\n${code(1000)}\n\n完。`;
+/** 100,000 characters: long paragraphs, many short ones, a long list, and 1,000 lines of code */
+const longReply = [
+  ...repeat(40, (i) => `### ${i}\n\n${'很长的回答，**重点**在这里。'.repeat(40)}`),
+  ...repeat(800, (i) => `第 ${i} 句：**重点**在这里。`),
+  repeat(400, (i) => `- 第 ${i} 项：**重点**在这里。`).join('\n'),
+  code(1000),
+  '完。',
+].join('\n\n');
 
 interface Chat {
   page: Page;
