@@ -10,7 +10,7 @@ function getMimeType(name: string, bytes: Buffer): string {
   if (hasSignature(bytes, '\xff\xd8')) return 'image/jpeg';
   if (hasSignature(bytes, 'GIF')) return 'image/gif';
   if (hasSignature(bytes, 'RIFF') && hasSignature(bytes, 'WEBP', 8)) return 'image/webp';
-  const extension = name.slice(name.lastIndexOf('.') + 1);
+  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
   return `image/${extension === 'jpg' ? 'jpeg' : extension}`;
 }
 
@@ -23,7 +23,7 @@ export function embedImagesInSvg(page: string, pagePath: string): Edit[] {
     for (const { name, value, text } of attributesOf(page.slice(start, end))) {
       position += text.length;
       if (!/^(?:xlink:)?href$/.test(name) || value.startsWith('data:')) continue;
-      if (!/\.(?:png|jpe?g|gif|webp)$/.test(value)) continue;
+      if (!/\.(?:png|jpe?g|gif|webp)$/i.test(value)) continue; // cameras write "IMG_001.JPG"
       const bytes = readPicture(pagePath, decode(value, { scope: 'attribute' }));
       if (!bytes) continue;
       const data = `data:${getMimeType(value, bytes)};base64,${bytes.toString('base64')}`;

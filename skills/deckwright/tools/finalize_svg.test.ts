@@ -91,7 +91,7 @@ describe('finished pages look as drawn', () => {
         '<rect x="260" y="40" width="200" height="100" rx="60" ry="20" fill="none" stroke="#c33" stroke-dasharray="6 3"></rect>',
         '<rect x="480" y="40" width="100" height="40" ry="50"/><rect x="600" y="40" width="10%" height="40" rx="5"/>',
         '<image href="../images/wide.jpg" x="40" y="200" width="400" height="400"/>',
-        `<image href='../images/tall.png' x='500' y='200' width='300' height='300' preserveAspectRatio='xMidYMid meet'></image>`,
+        `<image href='../images/tall.PNG' x='500' y='200' width='300' height='300' preserveAspectRatio='xMidYMid meet'></image>`,
         '<image href="../images/R&amp;D 图.gif" x="840" y="200" width="300" height="300"/>',
         '<image href="../images/wide.jpg" x="900" y="520" width="300" height="100" preserveAspectRatio="none"/>',
         '<image href="../images/wide.jpg" width="100%" height="10%"/>',
@@ -102,7 +102,7 @@ describe('finished pages look as drawn', () => {
     writeFiles({
       'looks/svg_output/01.svg': page('<rect width="1280" height="720" fill="#fff"/>', ...elements),
       'looks/images/wide.jpg': await picture(1600, 900, 'jpeg'),
-      'looks/images/tall.png': await picture(333, 777),
+      'looks/images/tall.PNG': await picture(333, 777),
       'looks/images/R&D 图.gif': await picture(320, 200, 'gif'),
     });
     const before = await render('looks/svg_output/01.svg');
