@@ -58,15 +58,20 @@ test('a list may stand for nothing, and a cut name shows whole in its tooltip', 
   const { page, show } = widgets;
   await show('controls');
   const service = page.getByRole('combobox', { name: '服务类型' });
+  const hasFocus = () => service.evaluate((element) => element === document.activeElement);
   await service.click();
   await page.getByRole('option', { name: '全部服务' }).click();
   expect(await service.textContent()).toContain('全部服务');
+  await page.getByRole('listbox').waitFor({ state: 'detached' });
+  await expect.poll(hasFocus).toBe(true);
   await service.press('Enter');
-  await page.locator('[role=option][data-highlighted]').waitFor();
+  await expect.poll(hasFocus).toBe(false); // the list has taken it, and with it the keys
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await page.getByRole('listbox').waitFor({ state: 'detached' });
+  await expect.poll(() => service.textContent()).toMatch(/\.xlsx$/);
+  await expect.poll(hasFocus).toBe(true);
   await page.mouse.move(0, 0);
   await service.locator('[data-tip]').hover();
   expect(await page.getByRole('tooltip').textContent()).toMatch(/\.xlsx$/);
