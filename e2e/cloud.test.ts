@@ -19,7 +19,7 @@ async function openEmptyPage() {
     response.setHeader('Content-Type', 'text/html').end('<!doctype html>');
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  const browser = await chromium.launch({ executablePath: findBrowsers()[0], args: ['--no-sandbox'] });
+  const browser = await chromium.launch({ executablePath: findBrowsers()[0] });
   onTestFinished(async () => {
     await browser.close();
     server.close();
@@ -64,19 +64,24 @@ test('a page of another origin signs in, uploads, reads pictures and plays video
     const video = document.createElement('video');
     video.crossOrigin = 'anonymous';
     video.src = result.video_url;
-    const frames: string[] = [];
+    const frames = [canvas.toDataURL()];
     for (const time of [3, 0.5]) {
       video.currentTime = time;
       await new Promise((done, fail) => {
         video.onseeked = done;
         video.onerror = () => fail(new Error(video.error?.message));
       });
-      context.drawImage(video, 0, 0, canvas.width, canvas.height);
+      // The new frame may come a moment after the seek has ended.
+      const until = performance.now() + 10_000;
+      do {
+        await new Promise((next) => setTimeout(next, 20));
+        context.drawImage(video, 0, 0, canvas.width, canvas.height);
+      } while (canvas.toDataURL() === frames.at(-1) && performance.now() < until);
       frames.push(canvas.toDataURL());
     }
-    return { pixel, duration: video.duration, areFramesAlike: frames[0] === frames[1] };
+    return { pixel, duration: video.duration, differentFrames: new Set(frames).size };
   }, cloud.url);
-  expect(seen).toEqual({ pixel: [255, 0, 0, 255], duration: 4, areFramesAlike: false });
+  expect(seen).toEqual({ pixel: [255, 0, 0, 255], duration: 4, differentFrames: 3 });
 });
 
 function runCloud(args: string[]): ChildProcess {

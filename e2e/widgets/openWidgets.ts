@@ -19,7 +19,7 @@ export async function openWidgets(): Promise<WidgetsPage> {
   await server.listen();
   const browser = await chromium.launch({
     executablePath: findBrowsers()[0],
-    args: ['--no-sandbox', '--disable-background-networking', '--disable-component-update', '--disable-quic'],
+    args: ['--disable-background-networking', '--disable-component-update', '--disable-quic'],
   });
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
   return {
