@@ -29,8 +29,6 @@ export interface RunningBrowser {
   devTools: DevTools;
 }
 
-export class BrowserUnavailableError extends Error {}
-
 export function findBrowsers(): string[] {
   if (process.platform === 'darwin') {
     return ON_MACOS.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`).filter(existsSync);
@@ -121,7 +119,7 @@ export async function startBrowser(profile: string, args: string[]): Promise<Run
     }
   }
   const advice = process.platform === 'linux' ? '，例如 sudo apt-get install chromium' : '';
-  throw new BrowserUnavailableError(
+  throw new Error(
     tried.length
       ? `无法打开应用窗口。已尝试：${tried.join('、')}。请安装 Chromium、Chrome 或 Edge${advice}。`
       : `没有找到可用的浏览器。请安装 Chromium、Chrome 或 Edge${advice}。`,

@@ -80,23 +80,23 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
   async function launch(): Promise<RunningBrowser> {
     await ended;
     const { host, port } = options.server;
-    const running = await startBrowser(options.profile, [
+    const started = await startBrowser(options.profile, [
       `--window-size=${SIZE.width},${SIZE.height}`,
       `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
       '--class=Trellisk',
       ...(options.isHeadless ? ['--headless', '--no-startup-window'] : [`--app=${waitingAddress}`, '--test-type']),
       ...(options.hasDebuggingPort ? ['--remote-debugging-port=0'] : []),
     ]);
-    current = running;
-    const { devTools } = running;
-    devTools.on('Target.attachedToTarget', (target) => attached(running, target).catch(() => {}));
+    current = started;
+    const { devTools } = started;
+    devTools.on('Target.attachedToTarget', (target) => attached(started, target).catch(() => {}));
     devTools.on('Target.targetDestroyed', ({ targetId }) => {
-      if (targetId === page?.targetId) end(running);
+      if (targetId === page?.targetId) end(started);
     });
-    running.process.once('exit', () => end(running));
+    started.process.once('exit', () => end(started));
     await Promise.all([
       devTools.send('Target.setDiscoverTargets', { discover: true }),
-      setCookie(running),
+      setCookie(started),
       requests.watchBrowser(devTools),
       devTools.send('Target.setAutoAttach', {
         autoAttach: true,
@@ -109,7 +109,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'],
       }),
     ]);
-    return running;
+    return started;
   }
 
   function running(): Promise<RunningBrowser> {

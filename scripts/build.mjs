@@ -76,7 +76,7 @@ const targets = {
 };
 
 /** The classic script that stands first in every page and publishes its globals. */
-export async function buildBridgeScript(bundle) {
+async function buildBridgeScript(bundle) {
   await bundle({
     entryPoints: [join(root, 'bridge/page/publish.ts')],
     outfile: join(root, 'build/pages/bridge.js'),

@@ -5,7 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join } from 'node:path';
 import type { PageBoot } from '../../common/boot.js';
 
-export const POLICY =
+const POLICY =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; connect-src 'self' https: http:; " +
   "img-src 'self' data: https: http: local-file:; media-src 'self' https: http: local-file: blob:";
 

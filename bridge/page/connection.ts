@@ -78,10 +78,10 @@ export function connect(services: PageServices, instance: string): Connection {
   function receive([kind, ...rest]: Message) {
     if (kind === Kind.reply) {
       const [call, succeeded, result] = rest as [number, boolean, unknown];
-      const call_ = waiting.get(call);
+      const asked = waiting.get(call);
       waiting.delete(call);
-      if (succeeded) call_?.resolve(result);
-      else call_?.reject(new Error(String(result)));
+      if (succeeded) asked?.resolve(result);
+      else asked?.reject(new Error(String(result)));
     } else if (kind === Kind.push) {
       const [event, payload] = rest as [string, unknown];
       for (const { run } of [...(listeners.get(event) ?? [])]) {

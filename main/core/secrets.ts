@@ -13,7 +13,7 @@ const ENCRYPTED = /^v1:[0-9a-f]{24}:[0-9a-f]{32}:(?:[0-9a-f]{2})+$/i;
 let deviceId: string | undefined;
 let key: Buffer | undefined;
 
-export function getDeviceIdPath(): string {
+function getDeviceIdPath(): string {
   return join(getUserDataDir(), DEVICE_ID_FILE);
 }
 

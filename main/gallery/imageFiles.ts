@@ -14,7 +14,7 @@ export function fileTypeOf(name: string): string {
   return extname(name).slice(1).toLowerCase();
 }
 
-export function isImageFile(name: string): boolean {
+function isImageFile(name: string): boolean {
   return IMAGE_EXTENSIONS.has(fileTypeOf(name));
 }
 

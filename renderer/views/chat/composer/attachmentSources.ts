@@ -21,7 +21,7 @@ export interface AttachmentSource {
 const nameOf = (path: string) => path.split(/[/\\]/).at(-1) ?? '';
 const extensionOf = (name: string) => name.split('.').at(-1)?.toLowerCase() ?? '';
 
-export function imageBlob(blob: Blob, name: string): AttachmentSource {
+function imageBlob(blob: Blob, name: string): AttachmentSource {
   return { type: 'image', name, read: async () => compressImage(await toDataUri(blob), MAX_SIDE, QUALITY) };
 }
 

@@ -12,7 +12,7 @@ import {
   pastedImages,
 } from './attachmentSources';
 
-export const MAX_ATTACHMENTS = 5;
+const MAX_ATTACHMENTS = 5;
 
 const KINDS = {
   image: { name: '图片', title: '选择图片', filter: { name: 'Images', extensions: IMAGE_EXTENSIONS }, from: imagePath },
