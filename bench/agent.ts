@@ -3,20 +3,20 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
-import { startApplication } from '../e2e/application.js';
-import { sendMessage } from '../main/agent/chatTurn.js';
-import { setCloudPermissions } from '../main/agent/cloudAccount.js';
-import { setCloudToken } from '../main/agent/cloudLogin.js';
-import { createModelProvider } from '../main/agent/modelProviders.js';
-import { cancelChat } from '../main/agent/runningTurns.js';
-import { executeSkillSandbox } from '../main/agent/scriptRunner.js';
-import { getDatabase } from '../main/core/database.js';
-import { createBot } from '../main/records/bots.js';
-import { createConversation, workspacePath } from '../main/records/conversations.js';
-import { addMessage } from '../main/records/messages.js';
-import { startServer } from '../main/testing/httpServer.js';
-import { type ScriptedAnswer, startTestModel, type TestModel } from '../main/testing/modelService.js';
-import { median, useTemporaryStore } from './tools.js';
+import { startApplication } from '#e2e/application';
+import { executeSkillSandbox } from '#main/agent/function-skills/scriptRunner';
+import { sendMessage } from '#main/agent/turn/chatTurn';
+import { cancelChat } from '#main/agent/turn/runningTurns';
+import { setCloudPermissions } from '#main/cloud/cloudAccount';
+import { setCloudToken } from '#main/cloud/cloudLogin';
+import { getDatabase } from '#main/core/store/database';
+import { createModelProvider } from '#main/models/modelProviders';
+import { createBot } from '#main/records/bots';
+import { createConversation, workspacePath } from '#main/records/conversations';
+import { addMessage } from '#main/records/messages';
+import { startServer } from '#main/testing/httpServer';
+import { type ScriptedAnswer, startTestModel, type TestModel } from '#main/testing/modelService';
+import { median, useTemporaryStore } from './tools';
 
 /** Runs with a model service of its own, and without the log of every turn. */
 async function withModel<T>(run: (model: TestModel, start: () => TurnStart) => Promise<T>): Promise<T> {

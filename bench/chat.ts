@@ -4,10 +4,10 @@ import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
-import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
-import { newUserData, startApplication } from '../e2e/application.js';
-import { signInByForm } from '../e2e/signedIn.js';
-import { median } from './tools.js';
+import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
+import { newUserData, startApplication } from '#e2e/application';
+import { signInByForm } from '#e2e/signedIn';
+import { median } from './tools';
 
 const ROUNDS = 5;
 const LONG = 300;

@@ -3,8 +3,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createInterface } from 'node:readline';
-import { startTestCloud } from '../cloud-standin/testing.js';
-import { median } from './tools.js';
+import { startTestCloud } from '#cloud-standin/testing';
+import { median } from './tools';
 
 const BARE_SERVER = `
   import { createServer } from 'node:http';

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { deflateRawSync } from 'node:zlib';
-import { createZip, type ZipEntry } from '../skills/deckwright/pptx/zip.js';
-import { compareTimes } from './tools.js';
+import { createZip, type ZipEntry } from '#skills/deckwright/pptx/zip';
+import { compareTimes } from './tools';
 
 /** Pages as a finished presentation holds them: drawn text, and pictures as Base64. */
 function createPages(): ZipEntry[] {

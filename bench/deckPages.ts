@@ -4,9 +4,9 @@ import { randomFillSync } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { parseHTML } from '../skills/deckwright/web/metadata.js';
-import { htmlToMarkdown } from '../skills/deckwright/web/toMarkdown.js';
-import { compareTimes } from './tools.js';
+import { parseHTML } from '#skills/deckwright/web/metadata';
+import { htmlToMarkdown } from '#skills/deckwright/web/toMarkdown';
+import { compareTimes } from './tools';
 
 const scripts = resolve('resources/bundled-skills/deckwright/scripts');
 const PAGES = 60;

@@ -3,11 +3,11 @@ import { closeSync, mkdirSync, openSync, readdirSync, readSync, writeFileSync } 
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import sharp from 'sharp';
-import { getDatabase, getDatabasePath } from '../main/core/database.js';
-import { createCategory } from '../main/gallery/categories.js';
-import { addFolder } from '../main/gallery/folders.js';
-import { insertItems, listItemsPaged } from '../main/gallery/items.js';
-import { medianTime, useTemporaryStore } from './tools.js';
+import { getDatabase, getDatabasePath } from '#main/core/store/database';
+import { createCategory } from '#main/gallery/categories';
+import { addFolder } from '#main/gallery/folders';
+import { insertItems, listItemsPaged } from '#main/gallery/items';
+import { medianTime, useTemporaryStore } from './tools';
 
 const ITEMS = 100_000;
 const PICTURES = 10_000;

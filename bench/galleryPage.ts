@@ -3,12 +3,12 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { startTestCloud } from '../cloud-standin/testing.js';
-import { startApplication } from '../e2e/application.js';
-import { openAddress } from '../e2e/signedIn.js';
-import { closeDatabase, getDatabase } from '../main/core/database.js';
-import { insertItems } from '../main/gallery/items.js';
-import { median, useTemporaryStore } from './tools.js';
+import { startTestCloud } from '#cloud-standin/testing';
+import { startApplication } from '#e2e/application';
+import { openAddress } from '#e2e/signedIn';
+import { closeDatabase, getDatabase } from '#main/core/store/database';
+import { insertItems } from '#main/gallery/items';
+import { median, useTemporaryStore } from './tools';
 
 const ITEMS = 100_000;
 const IMPORTED = 10_000;

@@ -1,8 +1,8 @@
 // A service with very many models in the page of model services: how long the page stands still.
 import type { Page } from 'playwright-core';
-import { startTestCloud } from '../cloud-standin/testing.js';
-import { startApplication } from '../e2e/application.js';
-import { sendJson, startServer } from '../main/testing/httpServer.js';
+import { startTestCloud } from '#cloud-standin/testing';
+import { startApplication } from '#e2e/application';
+import { sendJson, startServer } from '#main/testing/httpServer';
 
 const MODELS = 1000;
 const FAMILIES = ['gpt-4o', 'deepseek-chat', 'text-embedding', 'flux-pro', 'qwen-coder', 'mystery'];

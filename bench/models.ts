@@ -1,9 +1,9 @@
 import { createPinia, setActivePinia } from 'pinia';
-import type { CloudModel } from '../common/cloud/account.js';
-import { groupAndSort } from '../renderer/shell/modelCapabilities.js';
-import { useCloudAuthStore } from '../renderer/shell/stores/cloudAuth.js';
-import { useModelStore } from '../renderer/shell/stores/models.js';
-import { medianTime } from './tools.js';
+import type { CloudModel } from '#common/cloud/account';
+import { groupAndSort } from '#shell/models/modelCapabilities';
+import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { useModelStore } from '#shell/stores/models';
+import { medianTime } from './tools';
 
 /** Each id is offered by two providers. */
 function catalogue(size: number): CloudModel[] {

@@ -5,11 +5,11 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
-import { startTestCloud } from '../cloud-standin/testing.js';
-import { findBrowsers } from '../desktop/browsers.js';
-import { newUserData, startApplication, waitFor } from '../e2e/application.js';
-import { type Display, startDisplay } from '../e2e/display.js';
-import { median } from './tools.js';
+import { startTestCloud } from '#cloud-standin/testing';
+import { findBrowsers } from '#desktop/browsers';
+import { newUserData, startApplication, waitFor } from '#e2e/application';
+import { type Display, startDisplay } from '#e2e/display';
+import { median } from './tools';
 
 const ROUNDS = 7;
 

@@ -1,7 +1,7 @@
 import Database from 'better-sqlite3';
-import { closeDatabase, getDatabase, getDatabasePath } from '../main/core/database.js';
-import { getMessages } from '../main/records/messages.js';
-import { medianTime, useTemporaryStore } from './tools.js';
+import { closeDatabase, getDatabase, getDatabasePath } from '#main/core/store/database';
+import { getMessages } from '#main/records/messages';
+import { medianTime, useTemporaryStore } from './tools';
 
 const MESSAGES = 200_000;
 const CONVERSATION_LENGTH = 100;

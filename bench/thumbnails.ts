@@ -1,8 +1,8 @@
 import { mkdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { generateThumbnailBytes } from '../main/files/thumbnails.js';
-import { median, useTemporaryStore } from './tools.js';
+import { generateThumbnailBytes } from '#main/files/thumbnails';
+import { median, useTemporaryStore } from './tools';
 
 const TIMES = 41;
 

@@ -1,6 +1,8 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { provideSeeders } from '#main/core/store/database';
+import { runSeeders } from '#main/seeders';
 
 let folder: string | undefined;
 
@@ -8,6 +10,7 @@ let folder: string | undefined;
 export function useTemporaryStore(): string {
   folder ??= mkdtempSync(join(tmpdir(), 'trellisk-bench-'));
   process.env.TRELLISK_USER_DATA = folder;
+  provideSeeders(runSeeders);
   return folder;
 }
 

@@ -3,9 +3,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { WebSocketServer } from 'ws';
-import { findBrowsers } from '../desktop/browsers.js';
-import { startApplication } from '../e2e/application.js';
-import { median } from './tools.js';
+import { findBrowsers } from '#desktop/browsers';
+import { startApplication } from '#e2e/application';
+import { median } from './tools';
 
 const ROUNDS = 7;
 

@@ -1,7 +1,7 @@
 // The page API as the pages see it. Names, arguments and results come from the back end's own functions.
-import type { PushEvents } from '../common/events.js';
-import type { Group, PageArgs, PageCall } from '../common/operations.js';
-import type { Operations } from '../main/operations.js';
+import type { PushEvents } from '#common/events';
+import type { Group, PageArgs, PageCall } from '#common/operations';
+import type { Operations } from '#main/operations';
 
 type None = Record<never, never>;
 type Served<Namespace extends string> = Namespace extends keyof Operations ? Operations[Namespace] : None;

@@ -1,6 +1,6 @@
-import type { RuntimeConfig } from '../common/runtimeConfig.js';
-import type { PageApi } from './api.js';
-import type { PageDesktop } from './page/desktop.js';
+import type { RuntimeConfig } from '#common/runtimeConfig';
+import type { PageApi } from './api';
+import type { PageDesktop } from './page/desktop';
 
 declare global {
   /** The page API: every request to the back end, and the events that it pushes. */

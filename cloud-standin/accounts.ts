@@ -1,12 +1,7 @@
 // The accounts: who they are, what they may do, and what they hold. Every view of rights and balances is made from here.
-import {
-  type BalanceType,
-  type CloudPermissions,
-  DEFAULT_PERMISSIONS,
-  type UserPlan,
-} from '../common/cloud/account.js';
-import type { OemProject } from '../common/cloud/channel.js';
-import type { BalanceLogEntry } from '../common/cloud/store.js';
+import { type BalanceType, type CloudPermissions, DEFAULT_PERMISSIONS, type UserPlan } from '#common/cloud/account';
+import type { OemProject } from '#common/cloud/channel';
+import type { BalanceLogEntry } from '#common/cloud/store';
 
 /** A plan without what is left of it: that follows from the account's plan balance. */
 export type HeldPlan = Omit<UserPlan, 'quota_summary'>;

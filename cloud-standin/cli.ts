@@ -1,6 +1,6 @@
 // The program behind `npm run cloud`, which `npm start` also runs beside the application.
 import { parseArgs } from 'node:util';
-import { startCloud } from './index.js';
+import { startCloud } from './index';
 
 const STANDARD_PORT = 8790;
 

@@ -1,13 +1,13 @@
 // The control interface: how tests and developers play success and failure while the application runs.
-import type { Account } from './accounts.js';
-import { seedProjects } from './areas/channel.js';
-import { seedHeldPlans } from './areas/plans.js';
-import type { Call, Routes } from './http/call.js';
-import { mergeControl, readControl } from './http/controlFields.js';
-import { Refusal } from './http/errors.js';
-import { type Check, isFlag, isNumber, isRecord, isText, oneOf, optional } from './http/fields.js';
-import type { CutPoint } from './http/rules.js';
-import { type Cloud, type Seed, seedData, seedState } from './state.js';
+import type { Account } from './accounts';
+import { seedProjects } from './areas/channel';
+import { seedHeldPlans } from './areas/plans';
+import type { Call, Routes } from './http/call';
+import { mergeControl, readControl } from './http/controlFields';
+import { Refusal } from './http/errors';
+import { type Check, isFlag, isNumber, isRecord, isText, oneOf, optional } from './http/fields';
+import type { CutPoint } from './http/rules';
+import { type Cloud, type Seed, seedData, seedState } from './state';
 
 /** Seeds everything anew. Sign-ins stay valid, since tokens are not kept. */
 function resetCloud(cloud: Cloud, seed: Seed): void {

@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from './testing.js';
+import { startTestCloud, type TestCloud } from './testing';
 
 let cloud: TestCloud;
 let token: string;

@@ -1,31 +1,31 @@
 // The cloud service for development and tests: everything in memory, on loopback only.
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { accountRoutes } from './areas/account.js';
-import { balanceRoutes } from './areas/balance.js';
-import { channelRoutes } from './areas/channel.js';
-import { chatRoutes } from './areas/chat.js';
-import { embeddingRoutes } from './areas/embeddings.js';
-import { imageRoutes } from './areas/images.js';
-import { inspirationRoutes } from './areas/inspirations.js';
-import { marketRoutes } from './areas/markets.js';
-import { mattingRoutes } from './areas/matting.js';
-import { modelRoutes } from './areas/models.js';
-import { orderRoutes } from './areas/orders.js';
-import { planRoutes } from './areas/plans.js';
-import { signInRoutes } from './areas/signIn.js';
-import { siteRoutes } from './areas/site.js';
-import { templateRoutes } from './areas/templates.js';
-import { updateRoutes } from './areas/updates.js';
-import { videoRoutes } from './areas/videos.js';
-import { controlRoutes } from './control.js';
-import { fileRoutes } from './files/files.js';
-import { Router } from './http/paths.js';
-import { RequestLog } from './http/requestLog.js';
-import { Rules } from './http/rules.js';
-import { answerRequest } from './http/server.js';
-import { type Cloud, type Seed, seedState } from './state.js';
-import { taskRoutes } from './tasks.js';
+import { accountRoutes } from './areas/account';
+import { balanceRoutes } from './areas/balance';
+import { channelRoutes } from './areas/channel';
+import { chatRoutes } from './areas/chat';
+import { embeddingRoutes } from './areas/embeddings';
+import { imageRoutes } from './areas/images';
+import { inspirationRoutes } from './areas/inspirations';
+import { marketRoutes } from './areas/markets';
+import { mattingRoutes } from './areas/matting';
+import { modelRoutes } from './areas/models';
+import { orderRoutes } from './areas/orders';
+import { planRoutes } from './areas/plans';
+import { signInRoutes } from './areas/signIn';
+import { siteRoutes } from './areas/site';
+import { templateRoutes } from './areas/templates';
+import { updateRoutes } from './areas/updates';
+import { videoRoutes } from './areas/videos';
+import { controlRoutes } from './control';
+import { fileRoutes } from './files/files';
+import { Router } from './http/paths';
+import { RequestLog } from './http/requestLog';
+import { Rules } from './http/rules';
+import { answerRequest } from './http/server';
+import { type Cloud, type Seed, seedState } from './state';
+import { taskRoutes } from './tasks';
 
 export interface CloudOptions {
   /** 0 takes a free port, and so does one that is taken. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { fromBuffer } from 'yauzl';
-import { startTestCloud, type TestCloud } from './testing.js';
+import { startTestCloud, type TestCloud } from './testing';
 
 let cloud: TestCloud;
 let token: string;

@@ -1,7 +1,7 @@
-import { settleOrders } from './areas/orders.js';
-import { settlePlans } from './areas/plans.js';
-import type { State } from './state.js';
-import { settleTasks } from './tasks.js';
+import { settleOrders } from './areas/orders';
+import { settlePlans } from './areas/plans';
+import type { State } from './state';
+import { settleTasks } from './tasks';
 
 /** Brings everything that follows from the clock up to date, before anybody reads balances, plans or logs. */
 export function settle(state: State): void {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from './testing.js';
+import { startTestCloud, type TestCloud } from './testing';
 
 let cloud: TestCloud;
 beforeEach(async () => {

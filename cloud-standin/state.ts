@@ -1,25 +1,25 @@
 // Everything that the stand-in knows, seeded anew by every reset.
-import type { Account } from './accounts.js';
-import { seedAccounts } from './areas/account.js';
-import { seedRedeemCodes } from './areas/balance.js';
-import { seedChannel } from './areas/channel.js';
-import type { QueuedReply } from './areas/chat.js';
-import { seedInspirations } from './areas/inspirations.js';
-import { seedMarkets } from './areas/markets.js';
-import { seedMatting } from './areas/matting.js';
-import { seedModels } from './areas/models.js';
-import { type Order, seedRecharge } from './areas/orders.js';
-import { seedStorePlans } from './areas/plans.js';
-import { seedSignIn } from './areas/signIn.js';
-import { seedSite } from './areas/site.js';
-import { type Submission, seedTemplates } from './areas/templates.js';
-import { seedUpdate } from './areas/updates.js';
-import { seedVideoCatalog, seedVideoTasks } from './areas/videos.js';
-import { FileStore } from './files/files.js';
-import type { Router } from './http/paths.js';
-import type { RequestLog } from './http/requestLog.js';
-import type { Rules } from './http/rules.js';
-import type { Task } from './tasks.js';
+import type { Account } from './accounts';
+import { seedAccounts } from './areas/account';
+import { seedRedeemCodes } from './areas/balance';
+import { seedChannel } from './areas/channel';
+import type { QueuedReply } from './areas/chat';
+import { seedInspirations } from './areas/inspirations';
+import { seedMarkets } from './areas/markets';
+import { seedMatting } from './areas/matting';
+import { seedModels } from './areas/models';
+import { type Order, seedRecharge } from './areas/orders';
+import { seedStorePlans } from './areas/plans';
+import { seedSignIn } from './areas/signIn';
+import { seedSite } from './areas/site';
+import { type Submission, seedTemplates } from './areas/templates';
+import { seedUpdate } from './areas/updates';
+import { seedVideoCatalog, seedVideoTasks } from './areas/videos';
+import { FileStore } from './files/files';
+import type { Router } from './http/paths';
+import type { RequestLog } from './http/requestLog';
+import type { Rules } from './http/rules';
+import type { Task } from './tasks';
 
 export type Seed = 'demo' | 'empty';
 

@@ -1,11 +1,11 @@
 // Work that takes time: pictures, videos, cut-outs. What has become of it follows from the clock when someone asks.
-import type { Account, Hold } from './accounts.js';
-import type { Call, Routes } from './http/call.js';
-import { readControl } from './http/controlFields.js';
-import { Refusal } from './http/errors.js';
-import { isNumber, isText, oneOf, optional } from './http/fields.js';
-import type { State } from './state.js';
-import { chargeHold } from './wallet.js';
+import type { Account, Hold } from './accounts';
+import type { Call, Routes } from './http/call';
+import { readControl } from './http/controlFields';
+import { Refusal } from './http/errors';
+import { isNumber, isText, oneOf, optional } from './http/fields';
+import type { State } from './state';
+import { chargeHold } from './wallet';
 
 type TaskKind = 'image' | 'video' | 'matting';
 

@@ -1,5 +1,5 @@
 // What the tests of the stand-in share: a client that asks as the application does.
-import { type CloudOptions, startCloud } from './index.js';
+import { type CloudOptions, startCloud } from './index';
 
 interface Question {
   method?: string;

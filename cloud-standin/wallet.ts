@@ -1,8 +1,8 @@
 // Balances: what is available, what running work holds of it, and what was booked.
-import type { BalanceType } from '../common/cloud/account.js';
-import type { Account, Hold } from './accounts.js';
-import { Refusal } from './http/errors.js';
-import { newId } from './ids.js';
+import type { BalanceType } from '#common/cloud/account';
+import type { Account, Hold } from './accounts';
+import { Refusal } from './http/errors';
+import { newId } from './ids';
 
 /** Sums of prices stay free of the last digits that binary fractions bring. */
 export function round(amount: number): number {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { decodeBmp } from './bmp.js';
+import { decodeBmp } from './bmp';
 
 interface Bmp {
   width: number;

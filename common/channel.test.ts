@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createReceiver, createSender, MESSAGE_LIMIT, type Message } from './channel.js';
+import { createReceiver, createSender, MESSAGE_LIMIT, type Message } from './channel';
 
 function connect() {
   const received: Message[] = [];

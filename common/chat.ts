@@ -1,6 +1,6 @@
 // What passes between the chat page and the back end while an agent answers.
-import type { Message } from './records/conversation.js';
-import type { FileWritePreview } from './tools.js';
+import type { Message } from './records/conversation';
+import type { FileWritePreview } from './tools';
 
 export interface ToolCall {
   id: string;

@@ -1,8 +1,8 @@
 // Every event that the back end pushes to pages, with its payload.
-import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from './chat.js';
-import type { MigrationProgress } from './migration.js';
-import type { ImageGenProgressEvent } from './records/imageGeneration.js';
-import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './updates.js';
+import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from './chat';
+import type { MigrationProgress } from './migration';
+import type { ImageGenProgressEvent } from './records/imageGeneration';
+import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './updates';
 
 export interface PushEvents {
   'chat:stream': ChatStreamEvent;

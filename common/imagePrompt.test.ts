@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { assertImagePromptLength } from './imagePrompt.js';
+import { assertImagePromptLength } from './imagePrompt';
 
 test('a prompt is refused from the first character too many', () => {
   expect(() => assertImagePromptLength(undefined)).not.toThrow();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { localFileUrl, storedFileUrl, toServerUrl } from './localFile.js';
+import { localFileUrl, storedFileUrl, toServerUrl } from './localFile';
 
 test.each([
   { path: 'images/2026 春.png', query: 'rel=images%2F2026%20%E6%98%A5.png' },

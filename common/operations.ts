@@ -1,5 +1,5 @@
 // What both sides must agree on about an operation: its arguments and result, seen from the page.
-import type { PushEvents } from './events.js';
+import type { PushEvents } from './events';
 
 /** What the back end can ask of a page itself. */
 export interface PageServices {

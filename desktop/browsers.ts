@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { connectDevTools, type DevTools } from './devtools.js';
+import { connectDevTools, type DevTools } from './devtools';
 
 const ON_PATH = [
   'chromium',

@@ -1,9 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { AskingWindow } from '../common/operations.js';
-import { createDialogs } from './dialogs.js';
-import { useFakePrograms } from './testing.js';
+import type { AskingWindow } from '#common/operations';
+import { createDialogs } from './dialogs';
+import { useFakePrograms } from './testing';
 
 const programs = useFakePrograms();
 const { showOpenDialog, showSaveDialog } = createDialogs({});

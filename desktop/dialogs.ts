@@ -2,13 +2,13 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute } from 'node:path';
-import type { OpenDialogOptions, OpenDialogReply, SaveDialogOptions, SaveDialogReply } from '../common/files.js';
-import type { AskingWindow } from '../common/operations.js';
-import type { Desktop } from './interface.js';
-import { promptForPaths } from './pathPrompt.js';
-import { system } from './systems/index.js';
-import { MissingProgramError } from './systems/programs.js';
-import type { DialogRequest } from './systems/system.js';
+import type { OpenDialogOptions, OpenDialogReply, SaveDialogOptions, SaveDialogReply } from '#common/files';
+import type { AskingWindow } from '#common/operations';
+import type { Desktop } from './interface';
+import { promptForPaths } from './pathPrompt';
+import { system } from './systems/index';
+import { MissingProgramError } from './systems/programs';
+import type { DialogRequest } from './systems/system';
 
 interface DialogOptions {
   /** A file with a list of answers, which are taken from it one by one instead of asking the user. */

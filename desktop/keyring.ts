@@ -1,4 +1,4 @@
-import type { SecretStore } from './secrets.js';
+import type { SecretStore } from './secrets';
 
 /** Long enough to type the keyring's password; a keyring that hangs must not keep the pages waiting for ever. */
 const ANSWERS_WITHIN_MS = 60_000;

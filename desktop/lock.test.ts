@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { askRunning, takeLock } from './lock.js';
+import { askRunning, takeLock } from './lock';
 
 const folders: string[] = [];
 function newFolder(name = '') {

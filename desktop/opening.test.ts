@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { openExternal, openPath, showErrorBox, showItemInFolder } from './opening.js';
-import { useFakePrograms } from './testing.js';
+import { openExternal, openPath, showErrorBox, showItemInFolder } from './opening';
+import { useFakePrograms } from './testing';
 
 const programs = useFakePrograms();
 const onLinux = test.runIf(process.platform === 'linux');

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { system } from './systems/index.js';
+import { system } from './systems/index';
 
 const OUTSIDE = ['http:', 'https:', 'mailto:'];
 

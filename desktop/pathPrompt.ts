@@ -1,8 +1,8 @@
 // Asks for a path in the page itself, where the system has no dialog to offer.
 import { statSync } from 'node:fs';
 import { dirname, isAbsolute, join, normalize } from 'node:path';
-import type { AskingWindow } from '../common/operations.js';
-import type { DialogRequest } from './systems/system.js';
+import type { AskingWindow } from '#common/operations';
+import type { DialogRequest } from './systems/system';
 
 const QUESTIONS = {
   file: '请输入文件的完整路径：',

@@ -1,5 +1,5 @@
 // Where the requests of the window's pages lead.
-import type { Session } from './devtools.js';
+import type { Session } from './devtools';
 
 export interface RequestOptions {
   /** The origin of our own pages. */

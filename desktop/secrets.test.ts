@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { createSecretStore } from './secrets.js';
+import { createSecretStore } from './secrets';
 
 const folder = mkdtempSync(join(tmpdir(), 'trellisk-secrets-'));
 afterAll(() => rmSync(folder, { recursive: true }));

@@ -1,6 +1,6 @@
 // Named secrets in the system's keyring or, where none answers, in an encrypted file that only the user can read.
-import { createKeyring } from './keyring.js';
-import { createSecretFile } from './secretFile.js';
+import { createKeyring } from './keyring';
+import { createSecretFile } from './secretFile';
 
 export interface SecretStore {
   get(name: string): Promise<string | null>;

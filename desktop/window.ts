@@ -1,7 +1,7 @@
 // The application's one window: a browser in app mode, steered over its DevTools.
-import { endBrowser, type RunningBrowser, startBrowser } from './browsers.js';
-import type { Session } from './devtools.js';
-import { createRequestRules, type RequestOptions } from './requests.js';
+import { endBrowser, type RunningBrowser, startBrowser } from './browsers';
+import type { Session } from './devtools';
+import { createRequestRules, type RequestOptions } from './requests';
 
 const SIZE = { width: 1280, height: 800 };
 const MINIMUM = { width: 960, height: 600 };

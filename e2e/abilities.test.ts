@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openAddress, type SignedIn, startSignedIn } from './signedIn.js';
+import { openAddress, type SignedIn, startSignedIn } from './signedIn';
 
 let running: SignedIn;
 let page: Page;

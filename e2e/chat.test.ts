@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
-import type { ChatStreamEvent } from '../common/chat.js';
-import { type Application, startApplication, waitFor } from './application.js';
+import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
+import type { ChatStreamEvent } from '#common/chat';
+import { type Application, startApplication, waitFor } from './application';
 
 let cloud: TestCloud;
 let application: Application;

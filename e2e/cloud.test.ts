@@ -7,9 +7,9 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { startCloud } from '../cloud-standin/index.js';
-import { findBrowsers } from '../desktop/browsers.js';
-import { root } from './application.js';
+import { startCloud } from '#cloud-standin/index';
+import { findBrowsers } from '#desktop/browsers';
+import { root } from './application';
 
 const program = join(root, 'build/cloud/cli.js');
 

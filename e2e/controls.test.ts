@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openWidgets, type WidgetsPage } from './widgets/openWidgets.js';
+import { openWidgets, type WidgetsPage } from './widgets/openWidgets';
 
 let widgets: WidgetsPage;
 beforeAll(async () => {

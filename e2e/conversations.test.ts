@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
-import { type Application, newUserData, startApplication } from './application.js';
-import { openAddress, signInByForm } from './signedIn.js';
+import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
+import { type Application, newUserData, startApplication } from './application';
+import { openAddress, signInByForm } from './signedIn';
 
 const userData = newUserData();
 const programs = join(userData, 'programs');

@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
-import { type Application, newUserData, root, startApplication } from './application.js';
+import { type Application, newUserData, root, startApplication } from './application';
 
 const userData = newUserData({ isFirstLaunch: true });
 const folder = join(userData, '..', 'chosen');

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { connectPage, newUserData, noProcessLeft, root, waitFor } from './application.js';
+import { connectPage, newUserData, noProcessLeft, root, waitFor } from './application';
 
 test('npm start brings a cloud along, which stays over a relaunch and ends with the application', async () => {
   const userData = newUserData();

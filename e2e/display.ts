@@ -1,7 +1,7 @@
 // A display of its own with a window manager, for what only a window on a screen shows.
 import { spawn, spawnSync } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
-import { waitFor } from './application.js';
+import { waitFor } from './application';
 
 export const missingPrograms = ['Xvfb', 'openbox'].filter((name) => spawnSync('which', [name]).status !== 0);
 

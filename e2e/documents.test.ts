@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Application, root, startApplication } from './application.js';
+import { type Application, root, startApplication } from './application';
 
 let application: Application;
 let page: Page;

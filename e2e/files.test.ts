@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Application, newUserData, startApplication } from './application.js';
+import { type Application, newUserData, startApplication } from './application';
 
 const userData = newUserData();
 const pictures = join(userData, 'pictures');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { openAddress, type SignedIn, startSignedIn } from './signedIn.js';
+import { openAddress, type SignedIn, startSignedIn } from './signedIn';
 
 const PICTURES = 40;
 

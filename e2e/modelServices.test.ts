@@ -2,9 +2,9 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
-import { sendJson, startServer, type TestServer } from '../main/testing/httpServer.js';
-import { type Application, newUserData, startApplication } from './application.js';
+import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
+import { sendJson, startServer, type TestServer } from '#main/testing/httpServer';
+import { type Application, newUserData, startApplication } from './application';
 
 const userData = newUserData();
 const OFFERED = ['gpt-4o', 'bge-rerank', 'mystery', 'deepseek-chat', 'gpt-4o-audio'];

@@ -1,6 +1,6 @@
 import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { openWidgets, type WidgetsPage } from './widgets/openWidgets.js';
+import { openWidgets, type WidgetsPage } from './widgets/openWidgets';
 
 let widgets: WidgetsPage;
 beforeAll(async () => {

@@ -2,8 +2,8 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
-import { type Application, newUserData, startApplication } from './application.js';
+import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
+import { type Application, newUserData, startApplication } from './application';
 
 const userData = newUserData();
 let cloud: TestCloud;

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
-import { startTestCloud, type TestCloud } from '../cloud-standin/testing.js';
-import { type Application, type ApplicationOptions, startApplication } from './application.js';
+import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
+import { type Application, type ApplicationOptions, startApplication } from './application';
 
 export interface SignedIn {
   cloud: TestCloud;

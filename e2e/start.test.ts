@@ -2,9 +2,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { findBrowsers } from '../desktop/browsers.js';
-import { newUserData, noProcessLeft, startApplication, waitFor } from './application.js';
-import { type Display, missingPrograms, startDisplay } from './display.js';
+import { findBrowsers } from '#desktop/browsers';
+import { newUserData, noProcessLeft, startApplication, waitFor } from './application';
+import { type Display, missingPrograms, startDisplay } from './display';
 
 const withoutDisplay = { TRELLISK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
 

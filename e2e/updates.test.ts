@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startCloud } from '../cloud-standin/index.js';
-import { root, startApplication } from './application.js';
+import { startCloud } from '#cloud-standin/index';
+import { root, startApplication } from './application';
 
 /** The packaged application without the copies of what it shares with the project. */
 function buildTrial(): string {

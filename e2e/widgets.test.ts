@@ -1,8 +1,8 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { openWidgets, type WidgetsPage } from './widgets/openWidgets.js';
+import { openWidgets, type WidgetsPage } from './widgets/openWidgets';
 
-type Images = typeof import('../renderer/shell/images.js');
+type Images = typeof import('#shell/pictures/images');
 
 let widgets: WidgetsPage;
 beforeAll(async () => {

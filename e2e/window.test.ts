@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { type Application, newUserData, noProcessLeft, startApplication, waitFor } from './application.js';
+import { type Application, newUserData, noProcessLeft, startApplication, waitFor } from './application';
 
 const userData = newUserData();
 const opened = join(userData, 'opened.txt');

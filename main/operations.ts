@@ -1,17 +1,8 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
-import {
-  chatTurnOperations,
-  cloudOperations,
-  llmOperations,
-  mcpOperations,
-  modelOperations,
-  promptSkillOperations,
-  skillOperations,
-} from './agent/operations.js';
-import { isPackaged } from './core/environment.js';
-import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations.js';
-import { getDeviceId } from './core/secrets.js';
-import { updaterOperations } from './core/updates.js';
+import { chatTurnOperations, mcpOperations, promptSkillOperations, skillOperations } from './agent/operations';
+import { cloudOperations } from './cloud/operations';
+import { isPackaged } from './core/environment';
+import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations';
 import {
   appOperations,
   clipboardOperations,
@@ -19,17 +10,19 @@ import {
   readFileBase64,
   shellOperations,
   windowOperations,
-} from './files/operations.js';
-import { preloadThumbnails } from './files/thumbnails.js';
-import { galleryOperations } from './gallery/operations.js';
-import { documentOperations } from './knowledge/documentParser.js';
+} from './files/operations';
+import { preloadThumbnails } from './files/thumbnails';
+import { galleryOperations } from './gallery/operations';
+import { documentOperations } from './knowledge/documentParser';
+import { llmOperations, modelOperations } from './models/operations';
 import {
   botOperations,
   conversationOperations,
   personaOperations,
   promptPresetOperations,
   usageOperations,
-} from './records/operations.js';
+} from './records/operations';
+import { updaterOperations } from './updates/operations';
 
 export const operations = {
   persona: personaOperations,
@@ -37,7 +30,7 @@ export const operations = {
   chat: { ...conversationOperations, ...chatTurnOperations, ...documentOperations, readFileBase64 },
   usage: usageOperations,
   promptPreset: promptPresetOperations,
-  cloud: { getDeviceId, ...cloudOperations },
+  cloud: cloudOperations,
   dataDir: dataDirOperations,
   migration: migrationOperations,
   llm: llmOperations,

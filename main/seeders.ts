@@ -1,8 +1,8 @@
 // What a store holds before the user writes anything. Every open runs all of them; each decides whether it has to add.
-import { seedBuiltinSkillPresets } from './agent/skills.js';
-import { seedPresetPersonas } from './records/personas.js';
-import { seedBuiltinPresets } from './records/promptPresets.js';
-import { seedCreativeTemplatePresets } from './templates/defaultCategory.js';
+import { seedBuiltinSkillPresets } from './agent/function-skills/skills';
+import { seedPresetPersonas } from './records/personas';
+import { seedBuiltinPresets } from './records/promptPresets';
+import { seedCreativeTemplatePresets } from './templates/defaultCategory';
 
 export function runSeeders(): void {
   seedPresetPersonas();

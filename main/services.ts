@@ -1,18 +1,19 @@
 // The services behind the pages: what they offer, and the order in which they start and end. Loaded while the browser
 // starts, so that the window need not wait for them.
 import { setTimeout as pause } from 'node:timers/promises';
-import { connectTurns } from './agent/lifecycle.js';
-import { prepareSkillsSoon } from './agent/promptSkills.js';
-import { closeDatabaseForGood, getDatabase } from './core/database.js';
-import { isFirstLaunch } from './core/dataDir.js';
-import { pauseBackgroundWork } from './core/gate.js';
-import { backfillAtStart } from './gallery/archive.js';
+import { connectTurns } from './agent/lifecycle';
+import { prepareSkillsSoon } from './agent/prompt-skills/promptSkills';
+import { isFirstLaunch } from './core/dataDir';
+import { pauseBackgroundWork } from './core/gate';
+import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
+import { backfillAtStart } from './gallery/archive';
+import { runSeeders } from './seeders';
 
-export { getWindowCloseBehavior } from './core/closeBehavior.js';
-export { installAtQuit, scheduleFirstUpdateCheck } from './core/updates.js';
-export { serveRelay } from './files/relay.js';
-export { serveStoredFile } from './files/storedFile.js';
-export { operations } from './operations.js';
+export { getWindowCloseBehavior } from './core/store/closeBehavior';
+export { serveRelay } from './files/relay';
+export { serveStoredFile } from './files/storedFile';
+export { operations } from './operations';
+export { installAtQuit, scheduleFirstUpdateCheck } from './updates/updates';
 
 /** What must stand before a page may ask; it can be tried again after a failure. */
 export async function startServices() {
@@ -31,4 +32,5 @@ export async function stopServices() {
   closeDatabaseForGood();
 }
 
+provideSeeders(runSeeders);
 connectTurns();

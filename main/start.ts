@@ -2,27 +2,27 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { WINDOW_HOST } from '../bridge/back/access.js';
-import { createPageFiles, sendBridgeScript } from '../bridge/back/pages.js';
-import { type Server, startServer, WAITING_PATH } from '../bridge/back/server.js';
-import { sendStartFailure } from '../bridge/back/startFailure.js';
-import { HELD_FILES } from '../common/boot.js';
-import { toServerUrl } from '../common/localFile.js';
-import { type AskingWindow, withWindow } from '../common/operations.js';
-import { createDialogs } from '../desktop/dialogs.js';
-import { askRunning, type Command, type InstanceLock, takeLock } from '../desktop/lock.js';
-import { openExternal, openPath, showErrorBox, showItemInFolder } from '../desktop/opening.js';
-import { type Resumed, startAgain, takeResumed } from '../desktop/relaunch.js';
-import { createSecretStore } from '../desktop/secrets.js';
-import { type ApplicationWindow, createApplicationWindow } from '../desktop/window.js';
-import { applicationRoot } from './core/application.js';
-import { provideDesktop } from './core/desktop.js';
-import { isPackaged, readEnvironment } from './core/environment.js';
-import { passGate } from './core/gate.js';
-import { createAppIcon } from './core/icon.js';
-import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig.js';
-import { getDesktopDir, getUserDataDir } from './core/userData.js';
-import { registerWindow } from './core/windows.js';
+import { WINDOW_HOST } from '#bridge/back/access';
+import { createPageFiles, sendBridgeScript } from '#bridge/back/pages';
+import { type Server, startServer, WAITING_PATH } from '#bridge/back/server';
+import { sendStartFailure } from '#bridge/back/startFailure';
+import { HELD_FILES } from '#common/boot';
+import { toServerUrl } from '#common/localFile';
+import { type AskingWindow, withWindow } from '#common/operations';
+import { createDialogs } from '#desktop/dialogs';
+import { askRunning, type Command, type InstanceLock, takeLock } from '#desktop/lock';
+import { openExternal, openPath, showErrorBox, showItemInFolder } from '#desktop/opening';
+import { type Resumed, startAgain, takeResumed } from '#desktop/relaunch';
+import { createSecretStore } from '#desktop/secrets';
+import { type ApplicationWindow, createApplicationWindow } from '#desktop/window';
+import { applicationRoot } from './core/application';
+import { provideDesktop } from './core/desktop';
+import { isPackaged, readEnvironment } from './core/environment';
+import { passGate } from './core/gate';
+import { createAppIcon } from './core/icon';
+import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig';
+import { getDesktopDir, getUserDataDir } from './core/userData';
+import { registerWindow } from './core/windows';
 
 /** How long a relaunched process waits for the one before it. */
 const PREDECESSOR_ENDS_WITHIN_MS = 15_000;
@@ -46,7 +46,7 @@ const secrets = createSecretStore({
 let lock: InstanceLock;
 let server: Server;
 let window: ApplicationWindow | undefined;
-let services: typeof import('./services.js') | undefined;
+let services: typeof import('./services') | undefined;
 let startFailure: string | undefined;
 let isQuitting = false;
 let tellTried = () => {};
@@ -57,7 +57,7 @@ const tried = new Promise<void>((resolve) => {
 
 async function tryToStartServices() {
   try {
-    services = await import('./services.js');
+    services = await import('./services');
     await services.startServices();
     startFailure = undefined;
   } catch (error) {
@@ -192,7 +192,7 @@ async function start() {
     },
   });
   if (!isPackaged() && process.argv.includes('--dev')) {
-    const { createLivePages } = await import('../bridge/back/livePages.js');
+    const { createLivePages } = await import('#bridge/back/livePages');
     sendPage = await createLivePages(applicationRoot(), server.http);
   }
   writeFileSync(join(folder, 'port'), String(server.port));

@@ -1,12 +1,12 @@
 import './shell/styles/main.css';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
-import App from './shell/App.vue';
+import App from './App.vue';
+import { router } from './router';
 import { followLogin } from './shell/cloud/followLogin';
 import { restoreCloudToken } from './shell/cloud/token';
 import { refuseStrayFiles } from './shell/files';
 import { appName } from './shell/identity';
-import { router } from './shell/router';
 import { useCloudAuthStore } from './shell/stores/cloudAuth';
 import { useSiteConfigStore } from './shell/stores/siteConfig';
 import { useThemeStore } from './shell/stores/theme';
@@ -15,7 +15,7 @@ document.title = appName;
 refuseStrayFiles();
 void restoreCloudToken(); // asked for first: the first page waits for it, and for nothing else
 createApp(App).use(router).use(createPinia()).mount('#app');
-followLogin();
+followLogin(router);
 useThemeStore();
 void useSiteConfigStore().fetch();
 await restoreCloudToken();

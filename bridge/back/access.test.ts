@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { createAccess } from './access.js';
+import { createAccess } from './access';
 
 const access = createAccess(4001);
 const own = {

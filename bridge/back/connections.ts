@@ -2,11 +2,11 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
-import { OTHER_INSTANCE } from '../../common/boot.js';
-import { MESSAGE_LIMIT } from '../../common/channel.js';
-import type { Visitor } from './access.js';
-import type { ServerOptions } from './server.js';
-import { type ConnectedWindow, createWindow } from './windows.js';
+import { OTHER_INSTANCE } from '#common/boot';
+import { MESSAGE_LIMIT } from '#common/channel';
+import type { Visitor } from './access';
+import type { ServerOptions } from './server';
+import { type ConnectedWindow, createWindow } from './windows';
 
 export interface Connections {
   accept(request: IncomingMessage, socket: Duplex, head: Buffer, visitor: Visitor): void;

@@ -1,12 +1,12 @@
 // The loopback server: pages, their first script, stored files, and the upgrade to the bridge's channel.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
-import type { AskingWindow } from '../../common/operations.js';
-import { type Access, createAccess, type Visitor, WINDOW_HOST } from './access.js';
-import type { Connections } from './connections.js';
-import { setPageHeaders } from './pages.js';
-import { keepWaiting } from './waiting.js';
-import type { WindowOptions } from './windows.js';
+import type { AskingWindow } from '#common/operations';
+import { type Access, createAccess, type Visitor, WINDOW_HOST } from './access';
+import type { Connections } from './connections';
+import { setPageHeaders } from './pages';
+import { keepWaiting } from './waiting';
+import type { WindowOptions } from './windows';
 
 /**
  * Where our window begins: its browser has no cookie yet, so it waits here, and is sent on to the page once it has one.
@@ -95,7 +95,7 @@ export async function startServer(options: ServerOptions): Promise<Server> {
   });
 
   function loadConnections() {
-    connections ??= import('./connections.js').then(({ createConnections }) => createConnections(options));
+    connections ??= import('./connections').then(({ createConnections }) => createConnections(options));
     return connections;
   }
 

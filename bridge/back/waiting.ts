@@ -1,6 +1,6 @@
 // What our window shows while the services start: the empty sheet, already in the scheme that the page will have.
 import type { ServerResponse } from 'node:http';
-import { THEME_KEY } from '../../common/boot.js';
+import { THEME_KEY } from '#common/boot';
 
 /** Chooses the scheme as the page's own first script does. */
 const SHEET = `<!doctype html><title>Trellisk</title><script>

@@ -1,9 +1,9 @@
 // The back end's end of the channel: finds the asking window, runs the operation, and carries replies and pushes.
 import type { WebSocket } from 'ws';
-import { createReceiver, createSender, Kind, type Message } from '../../common/channel.js';
-import type { PushEvents } from '../../common/events.js';
-import { type AskingWindow, isWindowOperation, type Operation, type PageServices } from '../../common/operations.js';
-import type { Visitor } from './access.js';
+import { createReceiver, createSender, Kind, type Message } from '#common/channel';
+import type { PushEvents } from '#common/events';
+import { type AskingWindow, isWindowOperation, type Operation, type PageServices } from '#common/operations';
+import type { Visitor } from './access';
 
 export type OperationTable = Record<string, Record<string, Operation>>;
 

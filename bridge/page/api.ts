@@ -1,5 +1,5 @@
-import type { PageApi } from '../api.js';
-import type { Connection } from './connection.js';
+import type { PageApi } from '../api';
+import type { Connection } from './connection';
 
 export function createApi({ call, sendOneWay, listen, removeListeners }: Connection): PageApi {
   const request =

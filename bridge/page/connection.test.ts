@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { connect } from './connection.js';
+import { connect } from './connection';
 
 class Socket {
   static all: Socket[] = [];

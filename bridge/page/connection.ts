@@ -1,7 +1,7 @@
 // The page's end of the channel.
-import { OTHER_INSTANCE } from '../../common/boot.js';
-import { createReceiver, createSender, Kind, type Message } from '../../common/channel.js';
-import type { PageServices } from '../../common/operations.js';
+import { OTHER_INSTANCE } from '#common/boot';
+import { createReceiver, createSender, Kind, type Message } from '#common/channel';
+import type { PageServices } from '#common/operations';
 
 type Listener = (payload: unknown) => void;
 

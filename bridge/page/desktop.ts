@@ -1,6 +1,6 @@
 // The desktop layer as the pages see it.
-import { HELD_FILES, type PageBoot } from '../../common/boot.js';
-import type { Connection } from './connection.js';
+import { HELD_FILES, type PageBoot } from '#common/boot';
+import type { Connection } from './connection';
 
 export interface PageDesktop {
   /** The system's name; "win32" only where the system draws the window's buttons over the page. */

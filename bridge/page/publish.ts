@@ -1,10 +1,10 @@
 // Runs first in every page and publishes its globals.
-import type { PageBoot } from '../../common/boot.js';
-import { createApi } from './api.js';
-import { connect } from './connection.js';
-import { createPageDesktop } from './desktop.js';
-import { paintTheme, storedTheme } from './scheme.js';
-import { behaveLikeApplication } from './window.js';
+import type { PageBoot } from '#common/boot';
+import { createApi } from './api';
+import { connect } from './connection';
+import { createPageDesktop } from './desktop';
+import { paintTheme, storedTheme } from './scheme';
+import { behaveLikeApplication } from './window';
 
 export function publish(boot: PageBoot) {
   paintTheme(storedTheme());

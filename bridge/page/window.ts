@@ -1,5 +1,5 @@
 // Makes the browser's window behave like an application's.
-import type { Connection } from './connection.js';
+import type { Connection } from './connection';
 
 /** Reload, new window or tab, back and forward, history, downloads, source, saving and opening files. */
 function isBrowserKey(event: KeyboardEvent): boolean {

@@ -5,16 +5,16 @@ import {
   type CloudQuotas,
   DEFAULT_PERMISSIONS,
   type UsageCounter,
-} from '../../common/cloud/account.js';
-import { type Account, newAccount } from '../accounts.js';
-import type { Call, Routes } from '../http/call.js';
-import type { Seed, State } from '../state.js';
-import { countTasks } from '../tasks.js';
-import { balanceOf } from '../wallet.js';
-import { seedLog } from './balance.js';
-import { seedProjects } from './channel.js';
-import { seedHeldPlans } from './plans.js';
-import { accountOf, forSignedIn } from './signIn.js';
+} from '#common/cloud/account';
+import { type Account, newAccount } from '../accounts';
+import type { Call, Routes } from '../http/call';
+import type { Seed, State } from '../state';
+import { countTasks } from '../tasks';
+import { balanceOf } from '../wallet';
+import { seedLog } from './balance';
+import { seedProjects } from './channel';
+import { seedHeldPlans } from './plans';
+import { accountOf, forSignedIn } from './signIn';
 
 const ALL_RIGHTS: CloudPermissions = {
   ...DEFAULT_PERMISSIONS,

@@ -1,15 +1,15 @@
 // Redeem codes and the balance log.
-import type { BalanceType } from '../../common/cloud/account.js';
-import type { BalanceLogEntry, RedeemReward } from '../../common/cloud/store.js';
-import type { Account } from '../accounts.js';
-import type { Call, Routes } from '../http/call.js';
-import { Refusal } from '../http/errors.js';
-import { isText } from '../http/fields.js';
-import { pageOf } from '../http/lists.js';
-import type { Seed } from '../state.js';
-import { balanceOf, book, round } from '../wallet.js';
-import { grantPlan } from './plans.js';
-import { accountOf } from './signIn.js';
+import type { BalanceType } from '#common/cloud/account';
+import type { BalanceLogEntry, RedeemReward } from '#common/cloud/store';
+import type { Account } from '../accounts';
+import type { Call, Routes } from '../http/call';
+import { Refusal } from '../http/errors';
+import { isText } from '../http/fields';
+import { pageOf } from '../http/lists';
+import type { Seed } from '../state';
+import { balanceOf, book, round } from '../wallet';
+import { grantPlan } from './plans';
+import { accountOf } from './signIn';
 
 const LOG_LENGTH = 45;
 const LOG_DAYS = 30;

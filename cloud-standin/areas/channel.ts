@@ -6,13 +6,13 @@ import type {
   OemChannelSummary,
   OemCommission,
   OemProject,
-} from '../../common/cloud/channel.js';
-import type { PaymentOrder } from '../../common/cloud/store.js';
-import type { Call, Routes } from '../http/call.js';
-import { matches, pageOf } from '../http/lists.js';
-import type { Seed } from '../state.js';
-import { round } from '../wallet.js';
-import { accountOf } from './signIn.js';
+} from '#common/cloud/channel';
+import type { PaymentOrder } from '#common/cloud/store';
+import type { Call, Routes } from '../http/call';
+import { matches, pageOf } from '../http/lists';
+import type { Seed } from '../state';
+import { round } from '../wallet';
+import { accountOf } from './signIn';
 
 const ORDER_COUNT = 45;
 const DAYS_BETWEEN_ORDERS = 4;

@@ -1,15 +1,15 @@
 // Chat completions, at once or as a stream, and the queue of replies that tests prepare.
-import { holdsText } from '../http/body.js';
-import type { Call, Routes } from '../http/call.js';
-import { readControl } from '../http/controlFields.js';
-import { Refusal } from '../http/errors.js';
-import { type Check, isFlag, isNumber, isRecord, isText, listOf, optional } from '../http/fields.js';
-import { EventStream } from '../http/reply.js';
-import { newId } from '../ids.js';
-import { chargeHold } from '../wallet.js';
-import { type ChatMessage, type ChatReply, type ChatRequest, replyTo, type ToolCall, textOf } from './chatReplies.js';
-import { countTokens, findModel, holdCost, releaseWhenClosed } from './gateway.js';
-import { accountOf } from './signIn.js';
+import { holdsText } from '../http/body';
+import type { Call, Routes } from '../http/call';
+import { readControl } from '../http/controlFields';
+import { Refusal } from '../http/errors';
+import { type Check, isFlag, isNumber, isRecord, isText, listOf, optional } from '../http/fields';
+import { EventStream } from '../http/reply';
+import { newId } from '../ids';
+import { chargeHold } from '../wallet';
+import { type ChatMessage, type ChatReply, type ChatRequest, replyTo, type ToolCall, textOf } from './chatReplies';
+import { countTokens, findModel, holdCost, releaseWhenClosed } from './gateway';
+import { accountOf } from './signIn';
 
 export interface QueuedReply extends ChatReply {
   /** Waits for a request with this text. */

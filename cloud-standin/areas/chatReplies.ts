@@ -1,6 +1,6 @@
 // What the chat models answer. They know the application's own requests and give each what it asks for.
-import { describePicture } from '../files/pictures.js';
-import { isRecord } from '../http/fields.js';
+import { describePicture } from '../files/pictures';
+import { isRecord } from '../http/fields';
 
 export interface ChatMessage {
   role: string;

@@ -1,9 +1,9 @@
 // Embeddings: hashed words and pairs of characters, so that texts which share words are near each other.
-import type { Call, Routes } from '../http/call.js';
-import { type Check, isNumber, isText, listOf, optional } from '../http/fields.js';
-import { chargeHold } from '../wallet.js';
-import { countTokens, findModel, holdCost, releaseWhenClosed, requireRight } from './gateway.js';
-import { accountOf } from './signIn.js';
+import type { Call, Routes } from '../http/call';
+import { type Check, isNumber, isText, listOf, optional } from '../http/fields';
+import { chargeHold } from '../wallet';
+import { countTokens, findModel, holdCost, releaseWhenClosed, requireRight } from './gateway';
+import { accountOf } from './signIn';
 
 const LENGTHS: Record<string, number> = { 'bge-m3': 384 };
 const STANDARD_LENGTH = 256;

@@ -1,10 +1,10 @@
 // What every request for a model has in common: which model it means, who may use it, and what it costs.
-import type { BillingRule, CloudModel, CloudPermissions } from '../../common/cloud/account.js';
-import type { Account, Hold } from '../accounts.js';
-import type { Call } from '../http/call.js';
-import { Refusal } from '../http/errors.js';
-import type { State } from '../state.js';
-import { holdBalance, round } from '../wallet.js';
+import type { BillingRule, CloudModel, CloudPermissions } from '#common/cloud/account';
+import type { Account, Hold } from '../accounts';
+import type { Call } from '../http/call';
+import { Refusal } from '../http/errors';
+import type { State } from '../state';
+import { holdBalance, round } from '../wallet';
 
 /** The model asked for: by its number when that is sent, else the first with that id. */
 export function findModel(

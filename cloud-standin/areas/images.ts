@@ -1,16 +1,16 @@
 // Pictures from a prompt, with or without reference pictures: at once, or as a task that is asked about.
-import type { GatewayImage, ImageTaskStatus } from '../../common/cloud/gateway.js';
-import { drawnPath, hashOf } from '../files/addresses.js';
-import { readStoredFile } from '../files/files.js';
-import { editPicture, type Size } from '../files/pictures.js';
-import type { Call, Routes } from '../http/call.js';
-import { Refusal } from '../http/errors.js';
-import { isNumber, isText, listOf, optional } from '../http/fields.js';
-import { newId } from '../ids.js';
-import { stageOf, startTask, type Task } from '../tasks.js';
-import { chargeHold } from '../wallet.js';
-import { findModel, holdCost, releaseWhenClosed, requireRight } from './gateway.js';
-import { accountOf } from './signIn.js';
+import type { GatewayImage, ImageTaskStatus } from '#common/cloud/gateway';
+import { drawnPath, hashOf } from '../files/addresses';
+import { readStoredFile } from '../files/files';
+import { editPicture, type Size } from '../files/pictures';
+import type { Call, Routes } from '../http/call';
+import { Refusal } from '../http/errors';
+import { isNumber, isText, listOf, optional } from '../http/fields';
+import { newId } from '../ids';
+import { stageOf, startTask, type Task } from '../tasks';
+import { chargeHold } from '../wallet';
+import { findModel, holdCost, releaseWhenClosed, requireRight } from './gateway';
+import { accountOf } from './signIn';
 
 /** How models answer; the others send the picture itself. */
 const ANSWERS: Record<string, 'task' | 'url'> = { 'gpt-image-2': 'task', 'seedream-4': 'url' };

@@ -1,13 +1,13 @@
 // Inspirations: pictures with the prompts they were made from.
-import type { InspirationCategory, PublishedInspiration } from '../../common/cloud/templates.js';
-import { drawnPath } from '../files/addresses.js';
-import { keepUpload } from '../files/files.js';
-import type { Call, Routes } from '../http/call.js';
-import { badField, isFile, isText, oneOf, optional, readFields } from '../http/fields.js';
-import { matches, pageOf } from '../http/lists.js';
-import { newId } from '../ids.js';
-import type { Seed } from '../state.js';
-import { contributorOf } from './templates.js';
+import type { InspirationCategory, PublishedInspiration } from '#common/cloud/templates';
+import { drawnPath } from '../files/addresses';
+import { keepUpload } from '../files/files';
+import type { Call, Routes } from '../http/call';
+import { badField, isFile, isText, oneOf, optional, readFields } from '../http/fields';
+import { matches, pageOf } from '../http/lists';
+import { newId } from '../ids';
+import type { Seed } from '../state';
+import { contributorOf } from './templates';
 
 const MAX_PICTURE_MB = 5;
 const MAX_REFERENCES = 8;

@@ -1,9 +1,9 @@
 // Two skill markets: one that answers with JSON, and one whose search page is read by its markup.
-import type { Call, Routes } from '../http/call.js';
-import { errorText, Refusal } from '../http/errors.js';
-import { matches } from '../http/lists.js';
-import { FileReply, TextReply } from '../http/reply.js';
-import type { Seed } from '../state.js';
+import type { Call, Routes } from '../http/call';
+import { errorText, Refusal } from '../http/errors';
+import { matches } from '../http/lists';
+import { FileReply, TextReply } from '../http/reply';
+import type { Seed } from '../state';
 
 export interface MarketSkill {
   name: string;

@@ -1,15 +1,15 @@
 // Cut-outs: the uploaded picture with a transparent ground.
-import type { MattingCloudQuota, MattingRelayStatus } from '../../common/cloud/gateway.js';
-import { cutOut } from '../files/pictures.js';
-import type { Call, Routes } from '../http/call.js';
-import { Refusal } from '../http/errors.js';
-import { isFile, readFields } from '../http/fields.js';
-import { newId } from '../ids.js';
-import { stageOf, startTask, type Task } from '../tasks.js';
-import { balanceOf, holdBalance } from '../wallet.js';
-import { countersOf } from './account.js';
-import { releaseWhenClosed } from './gateway.js';
-import { accountOf } from './signIn.js';
+import type { MattingCloudQuota, MattingRelayStatus } from '#common/cloud/gateway';
+import { cutOut } from '../files/pictures';
+import type { Call, Routes } from '../http/call';
+import { Refusal } from '../http/errors';
+import { isFile, readFields } from '../http/fields';
+import { newId } from '../ids';
+import { stageOf, startTask, type Task } from '../tasks';
+import { balanceOf, holdBalance } from '../wallet';
+import { countersOf } from './account';
+import { releaseWhenClosed } from './gateway';
+import { accountOf } from './signIn';
 
 const MAX_PICTURE_MB = 40;
 

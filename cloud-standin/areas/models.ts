@@ -1,8 +1,8 @@
 // The models on offer and their prices.
-import type { BillingRule, CloudModel } from '../../common/cloud/account.js';
-import type { Routes } from '../http/call.js';
-import type { Seed } from '../state.js';
-import { forSignedIn } from './signIn.js';
+import type { BillingRule, CloudModel } from '#common/cloud/account';
+import type { Routes } from '../http/call';
+import type { Seed } from '../state';
+import { forSignedIn } from './signIn';
 
 type ModelRow = [id: number, modelId: string, name: string, type: CloudModel['type'], provider: string];
 

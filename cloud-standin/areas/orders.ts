@@ -1,17 +1,17 @@
 // Orders of plans and top-ups, and the page that pays them.
-import type { BalanceType } from '../../common/cloud/account.js';
-import type { OrderStatus, PaymentOrder, RechargeConfig, StorePlan } from '../../common/cloud/store.js';
-import type { Account, HeldPlan } from '../accounts.js';
-import type { Call, Routes } from '../http/call.js';
-import { readControl } from '../http/controlFields.js';
-import { Refusal } from '../http/errors.js';
-import { badField, isNumber, oneOf, optional } from '../http/fields.js';
-import { TextReply } from '../http/reply.js';
-import { newId } from '../ids.js';
-import type { Seed, State } from '../state.js';
-import { book, round } from '../wallet.js';
-import { endPlan, grantPlan } from './plans.js';
-import { accountOf, forSignedIn } from './signIn.js';
+import type { BalanceType } from '#common/cloud/account';
+import type { OrderStatus, PaymentOrder, RechargeConfig, StorePlan } from '#common/cloud/store';
+import type { Account, HeldPlan } from '../accounts';
+import type { Call, Routes } from '../http/call';
+import { readControl } from '../http/controlFields';
+import { Refusal } from '../http/errors';
+import { badField, isNumber, oneOf, optional } from '../http/fields';
+import { TextReply } from '../http/reply';
+import { newId } from '../ids';
+import type { Seed, State } from '../state';
+import { book, round } from '../wallet';
+import { endPlan, grantPlan } from './plans';
+import { accountOf, forSignedIn } from './signIn';
 
 type PaymentChannel = 'wechat' | 'tianque';
 const STATUSES = ['pending', 'paid', 'closed', 'expired', 'failed', 'refunded'] as const;

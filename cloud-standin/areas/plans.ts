@@ -1,13 +1,13 @@
 // Plans: those on sale, and those that accounts hold.
-import type { BalanceType, PlanModel, PlanQuota, UserPlan } from '../../common/cloud/account.js';
-import type { StorePlan } from '../../common/cloud/store.js';
-import type { Account, HeldPlan } from '../accounts.js';
-import type { Routes } from '../http/call.js';
-import { newId } from '../ids.js';
-import type { Seed } from '../state.js';
-import { round, writeLog } from '../wallet.js';
-import { seedModels } from './models.js';
-import { accountOf, forSignedIn } from './signIn.js';
+import type { BalanceType, PlanModel, PlanQuota, UserPlan } from '#common/cloud/account';
+import type { StorePlan } from '#common/cloud/store';
+import type { Account, HeldPlan } from '../accounts';
+import type { Routes } from '../http/call';
+import { newId } from '../ids';
+import type { Seed } from '../state';
+import { round, writeLog } from '../wallet';
+import { seedModels } from './models';
+import { accountOf, forSignedIn } from './signIn';
 
 const DAY_MS = 24 * 3600 * 1000;
 const BALANCE_TYPES = ['token', 'credit'] as const;

@@ -1,12 +1,12 @@
 // Sign-in, registration and login tokens.
-import type { CloudUser, LoginAnswer, RegisterAnswer, RegisterBonus } from '../../common/cloud/account.js';
-import { type Account, newAccount } from '../accounts.js';
-import type { Call, Routes } from '../http/call.js';
-import { readControl } from '../http/controlFields.js';
-import { errorText, Refusal } from '../http/errors.js';
-import { badField, type Check, isNumber, isText, oneOf, optional } from '../http/fields.js';
-import { newId } from '../ids.js';
-import { book } from '../wallet.js';
+import type { CloudUser, LoginAnswer, RegisterAnswer, RegisterBonus } from '#common/cloud/account';
+import { type Account, newAccount } from '../accounts';
+import type { Call, Routes } from '../http/call';
+import { readControl } from '../http/controlFields';
+import { errorText, Refusal } from '../http/errors';
+import { badField, type Check, isNumber, isText, oneOf, optional } from '../http/fields';
+import { newId } from '../ids';
+import { book } from '../wallet';
 
 const REFRESHABLE_MS = 30 * 24 * 3600 * 1000;
 const BONUS = { token: 50, credit: 20 };

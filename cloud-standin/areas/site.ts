@@ -1,9 +1,9 @@
 // What the operator sets for everybody: site configuration, announcement, menu.
-import type { CloudAnnouncement, MenuOverrides, SiteConfig } from '../../common/cloud/site.js';
-import { drawnPath } from '../files/addresses.js';
-import type { Routes } from '../http/call.js';
-import type { Seed } from '../state.js';
-import { forSignedIn } from './signIn.js';
+import type { CloudAnnouncement, MenuOverrides, SiteConfig } from '#common/cloud/site';
+import { drawnPath } from '../files/addresses';
+import type { Routes } from '../http/call';
+import type { Seed } from '../state';
+import { forSignedIn } from './signIn';
 
 interface SiteData {
   site_config: SiteConfig;

@@ -5,19 +5,19 @@ import type {
   CloudTemplateVariable,
   PublishedTemplate,
   SubmissionStatus,
-} from '../../common/cloud/templates.js';
-import type { Account } from '../accounts.js';
-import { drawnPath } from '../files/addresses.js';
-import { keepUpload } from '../files/files.js';
-import { parseJson } from '../http/body.js';
-import type { Call, Routes } from '../http/call.js';
-import { readControl } from '../http/controlFields.js';
-import { Refusal } from '../http/errors.js';
-import { badField, isFile, isText, listOf, oneOf, optional, readFields, type UploadedFile } from '../http/fields.js';
-import { matches, pageOf } from '../http/lists.js';
-import { newId } from '../ids.js';
-import type { Seed } from '../state.js';
-import { accountOf } from './signIn.js';
+} from '#common/cloud/templates';
+import type { Account } from '../accounts';
+import { drawnPath } from '../files/addresses';
+import { keepUpload } from '../files/files';
+import { parseJson } from '../http/body';
+import type { Call, Routes } from '../http/call';
+import { readControl } from '../http/controlFields';
+import { Refusal } from '../http/errors';
+import { badField, isFile, isText, listOf, oneOf, optional, readFields, type UploadedFile } from '../http/fields';
+import { matches, pageOf } from '../http/lists';
+import { newId } from '../ids';
+import type { Seed } from '../state';
+import { accountOf } from './signIn';
 
 const MAX_PICTURE_MB = 8;
 const MAX_REFERENCES = 8;

@@ -1,7 +1,7 @@
 // The update feed: a newer version than any, with a file that can really be downloaded.
 import { createHash } from 'node:crypto';
-import type { Call, Routes } from '../http/call.js';
-import { FileReply, TextReply } from '../http/reply.js';
+import type { Call, Routes } from '../http/call';
+import { FileReply, TextReply } from '../http/reply';
 
 const FILE_BYTES = 2 * 1024 * 1024;
 

@@ -9,12 +9,12 @@ import type {
   VideoSku,
   VideoTaskRequest,
   VideoTaskStatus,
-} from '../../common/cloud/video.js';
-import type { Account } from '../accounts.js';
-import { drawnPath } from '../files/addresses.js';
-import { keepUpload, readVideo } from '../files/files.js';
-import type { Call, Routes } from '../http/call.js';
-import { Refusal } from '../http/errors.js';
+} from '#common/cloud/video';
+import type { Account } from '../accounts';
+import { drawnPath } from '../files/addresses';
+import { keepUpload, readVideo } from '../files/files';
+import type { Call, Routes } from '../http/call';
+import { Refusal } from '../http/errors';
 import {
   badField,
   type Check,
@@ -26,14 +26,14 @@ import {
   oneOf,
   optional,
   readFields,
-} from '../http/fields.js';
-import { pageOf } from '../http/lists.js';
-import { newId } from '../ids.js';
-import type { Seed } from '../state.js';
-import { isFinal, setTask, stageOf, startTask, type Task } from '../tasks.js';
-import { holdBalance } from '../wallet.js';
-import { countersOf } from './account.js';
-import { accountOf, forSignedIn } from './signIn.js';
+} from '../http/fields';
+import { pageOf } from '../http/lists';
+import { newId } from '../ids';
+import type { Seed } from '../state';
+import { isFinal, setTask, stageOf, startTask, type Task } from '../tasks';
+import { holdBalance } from '../wallet';
+import { countersOf } from './account';
+import { accountOf, forSignedIn } from './signIn';
 
 const MAX_REFERENCE_MB = 100;
 const MINUTE_MS = 60_000;

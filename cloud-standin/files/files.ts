@@ -3,14 +3,14 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isBmp } from '../../common/bmp.js';
-import type { Routes } from '../http/call.js';
-import { errorText, Refusal } from '../http/errors.js';
-import type { UploadedFile } from '../http/fields.js';
-import { FileReply } from '../http/reply.js';
-import { newId } from '../ids.js';
-import { FILES } from './addresses.js';
-import { drawPicture } from './pictures.js';
+import { isBmp } from '#common/bmp';
+import type { Routes } from '../http/call';
+import { errorText, Refusal } from '../http/errors';
+import type { UploadedFile } from '../http/fields';
+import { FileReply } from '../http/reply';
+import { newId } from '../ids';
+import { FILES } from './addresses';
+import { drawPicture } from './pictures';
 
 const MAX_UPLOAD_BYTES = 1024 ** 3;
 

@@ -1,8 +1,8 @@
 // Draws, edits and cuts out pictures. The image library is loaded when the first picture is asked for.
 import type { Sharp } from 'sharp';
-import { decodeBmp, isBmp } from '../../common/bmp.js';
-import { Refusal } from '../http/errors.js';
-import { drawScene } from './scene.js';
+import { decodeBmp, isBmp } from '#common/bmp';
+import { Refusal } from '../http/errors';
+import { drawScene } from './scene';
 
 export interface Size {
   width: number;

@@ -1,6 +1,6 @@
 // Reads request bodies: JSON and multipart forms.
 import type { IncomingMessage } from 'node:http';
-import { Refusal } from './errors.js';
+import { Refusal } from './errors';
 
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
 

@@ -1,10 +1,10 @@
 // One request as the handlers see it.
-import { withAddresses } from '../files/addresses.js';
-import type { Cloud, State } from '../state.js';
-import { parseJson } from './body.js';
-import { Refusal } from './errors.js';
-import { badField, type Fields, readFields, type Shape } from './fields.js';
-import type { Reply } from './reply.js';
+import { withAddresses } from '../files/addresses';
+import type { Cloud, State } from '../state';
+import { parseJson } from './body';
+import { Refusal } from './errors';
+import { badField, type Fields, readFields, type Shape } from './fields';
+import type { Reply } from './reply';
 
 interface CallParts {
   path: string;

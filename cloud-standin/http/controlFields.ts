@@ -1,6 +1,6 @@
 // Reads control requests. They are strict, because a typo must not make a test pass.
-import { Refusal } from './errors.js';
-import { type Fields, isRecord, type Shape } from './fields.js';
+import { Refusal } from './errors';
+import { type Fields, isRecord, type Shape } from './fields';
 
 /** Takes the fields of a control request. One that it doesn't know is refused. */
 export function readControl<S extends Shape>(body: unknown, shape: S, where = 'the request'): Fields<S> {

@@ -1,5 +1,5 @@
 // Reads the fields of a request body with their types.
-import { Refusal } from './errors.js';
+import { Refusal } from './errors';
 
 /** A file as a form holds it. */
 export type UploadedFile = Exclude<ReturnType<FormData['get']>, string | null>;

@@ -1,5 +1,5 @@
 // Lists that come in pages.
-import type { Call } from './call.js';
+import type { Call } from './call';
 
 const MAX_PAGE_SIZE = 200;
 

@@ -1,5 +1,5 @@
 // Finds the handler of a path, and compares paths with patterns.
-import type { Handler, Routes } from './call.js';
+import type { Handler, Routes } from './call';
 
 /** Whether a path fits a pattern in which `*` stands for any text. */
 export function fitsPath(path: string, pattern: string): boolean {

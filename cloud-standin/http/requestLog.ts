@@ -1,7 +1,7 @@
 // The requests that came in, for tests that ask what the application sent.
 import type { IncomingHttpHeaders } from 'node:http';
-import { type Body, readLeniently } from './body.js';
-import { fitsPath } from './paths.js';
+import { type Body, readLeniently } from './body';
+import { fitsPath } from './paths';
 
 const MAX_ENTRIES = 5000;
 const MAX_BODY_BYTES = 256 * 1024 * 1024;

@@ -1,6 +1,6 @@
 // Rules of the control interface: what answers in place of the normal behaviour, and how an answer is disturbed.
-import { holdsText } from './body.js';
-import { fitsPath } from './paths.js';
+import { holdsText } from './body';
+import { fitsPath } from './paths';
 
 /** After so many events or bytes, after the head, or before anything was sent. */
 export type CutPoint = 0 | 'head' | { events: number } | { bytes: number };

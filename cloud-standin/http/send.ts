@@ -2,8 +2,8 @@
 import { once } from 'node:events';
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { EventStream, FileReply, type Reply, TextReply } from './reply.js';
-import type { Disturbance } from './rules.js';
+import { EventStream, FileReply, type Reply, TextReply } from './reply';
+import type { Disturbance } from './rules';
 
 /** Every answer carries them: the pages run under another origin. */
 export const CORS_HEADERS = {

@@ -1,14 +1,14 @@
 // Takes requests in, and answers each by the common rules.
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { checkControlCaller } from '../control.js';
-import { settle } from '../settle.js';
-import type { Cloud } from '../state.js';
-import { type Body, readBody, readLeniently } from './body.js';
-import { Call } from './call.js';
-import { errorBody, errorText, Refusal } from './errors.js';
-import { type Reply, TextReply } from './reply.js';
-import type { RuleAnswer } from './rules.js';
-import { CORS_HEADERS, send } from './send.js';
+import { checkControlCaller } from '../control';
+import { settle } from '../settle';
+import type { Cloud } from '../state';
+import { type Body, readBody, readLeniently } from './body';
+import { Call } from './call';
+import { errorBody, errorText, Refusal } from './errors';
+import { type Reply, TextReply } from './reply';
+import type { RuleAnswer } from './rules';
+import { CORS_HEADERS, send } from './send';
 
 interface Answer {
   status: number;

@@ -1,5 +1,5 @@
 // The reseller channel of an account.
-import type { OrderStatus } from './store.js';
+import type { OrderStatus } from './store';
 
 export type CommissionStatus = 'none' | 'pending' | 'confirmed' | 'settled' | 'cancelled';
 

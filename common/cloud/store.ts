@@ -1,5 +1,5 @@
 // Plans on sale, orders, top-ups, redeem codes and the balance log.
-import type { BalanceType, PlanModel } from './account.js';
+import type { BalanceType, PlanModel } from './account';
 
 export interface StorePlan {
   id: number;

@@ -1,4 +1,4 @@
-import type { ChatAttachment, ToolCall } from '../chat.js';
+import type { ChatAttachment, ToolCall } from '../chat';
 
 export interface Conversation {
   id: string;

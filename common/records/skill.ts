@@ -1,4 +1,4 @@
-import type { SkillRunResult } from '../tools.js';
+import type { SkillRunResult } from '../tools';
 
 export type { SkillRunResult };
 

@@ -1,6 +1,6 @@
-import { linux } from './linux.js';
-import { macos } from './macos.js';
-import type { System } from './system.js';
-import { windows } from './windows.js';
+import { linux } from './linux';
+import { macos } from './macos';
+import type { System } from './system';
+import { windows } from './windows';
 
 export const system: System = { win32: windows, darwin: macos }[process.platform as string] ?? linux;

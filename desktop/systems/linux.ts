@@ -1,8 +1,8 @@
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { FileFilter } from '../../common/files.js';
-import { handOver, MissingProgramError, runProgram } from './programs.js';
-import type { DialogRequest, System } from './system.js';
+import type { FileFilter } from '#common/files';
+import { handOver, MissingProgramError, runProgram } from './programs';
+import type { DialogRequest, System } from './system';
 
 /** Under a locale without UTF-8 the dialog program refuses Chinese titles. */
 const CHINESE = { env: { LC_ALL: 'C.UTF-8', LANGUAGE: 'zh_CN' } };

@@ -1,5 +1,5 @@
-import { handOver, runProgram } from './programs.js';
-import type { DialogRequest, System } from './system.js';
+import { handOver, runProgram } from './programs';
+import type { DialogRequest, System } from './system';
 
 // Texts reach the scripts as an argument and are never part of them.
 const CHOOSE_PATHS = `function run([text]) {

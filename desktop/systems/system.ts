@@ -1,4 +1,4 @@
-import type { FileFilter } from '../../common/files.js';
+import type { FileFilter } from '#common/files';
 
 export interface DialogRequest {
   kind: 'file' | 'folder' | 'save';

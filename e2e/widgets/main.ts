@@ -5,7 +5,7 @@ import './widgets.css';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { createMemoryHistory, createRouter } from 'vue-router';
-import * as images from '../../renderer/shell/images';
+import * as images from '#shell/pictures/images';
 import WidgetsPage from './WidgetsPage.vue';
 
 Object.assign(window, { images }); // they need a browser, but no page

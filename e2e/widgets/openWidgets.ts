@@ -2,7 +2,7 @@
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 import { createServer } from 'vite';
-import { findBrowsers } from '../../desktop/browsers.js';
+import { findBrowsers } from '#desktop/browsers';
 
 export interface WidgetsPage {
   page: Page;

@@ -1,5 +1,5 @@
 // What agents use of image generation. Until it is provided, every order fails with a text for the user.
-import type { AskingWindow } from '../../common/operations.js';
+import type { AskingWindow } from '#common/operations';
 
 export interface GenerateImagesOptions {
   prompt: string;

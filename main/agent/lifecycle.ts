@@ -1,8 +1,8 @@
-import { registerBackgroundWork } from '../core/gate.js';
-import { provideTurnCancel } from '../records/turns.js';
-import { stopAllMcpServers } from './mcpProcesses.js';
-import { restBundledSkills } from './promptSkills.js';
-import { cancelTurnsAndWait } from './runningTurns.js';
+import { registerBackgroundWork } from '#main/core/gate';
+import { provideTurnCancel } from '#main/records/turns';
+import { stopAllMcpServers } from './mcp/mcpProcesses';
+import { restBundledSkills } from './prompt-skills/promptSkills';
+import { cancelTurnsAndWait } from './turn/runningTurns';
 
 /** Called once at start: deletions, moves of the data directory and the quit steps end the turns that they concern. */
 export function connectTurns(): void {

@@ -1,25 +1,18 @@
-import type { ChatSendRequest } from '../../common/chat.js';
-import { withWindow } from '../../common/operations.js';
-import { respondToolApproval } from './approvals.js';
-import { sendMessage } from './chatTurn.js';
+import type { ChatSendRequest } from '#common/chat';
+import { withWindow } from '#common/operations';
+import { testSkill } from './function-skills/scriptRunner';
+import { skillPresets } from './function-skills/skillPresets';
 import {
-  getCloudEmbeddingState,
-  setCloudEmbeddingModels,
-  setCloudModels,
-  setCloudPermissions,
-  setPreferredCloudEmbeddingModel,
-} from './cloudAccount.js';
-import { getCloudToken, setCloudToken } from './cloudLogin.js';
-import { deleteMcpServer, getMcpServerStatus, startMcpServer, stopMcpServer } from './mcpProcesses.js';
-import { createMcpServer, getMcpServer, listMcpServers, updateMcpServer } from './mcpServers.js';
-import {
-  createModelProvider,
-  deleteModelProvider,
-  getModelProvider,
-  listModelProviders,
-  updateModelProvider,
-} from './modelProviders.js';
-import { callLLMFromPage, cancelLLMFromPage } from './pageCalls.js';
+  createSkill,
+  deleteSkill,
+  exportSkills,
+  getSkill,
+  importSkills,
+  listSkills,
+  updateSkill,
+} from './function-skills/skills';
+import { deleteMcpServer, getMcpServerStatus, startMcpServer, stopMcpServer } from './mcp/mcpProcesses';
+import { createMcpServer, getMcpServer, listMcpServers, updateMcpServer } from './mcp/mcpServers';
 import {
   createPromptSkillFromContent,
   deletePromptSkill,
@@ -27,33 +20,12 @@ import {
   getSkillsDir,
   listPromptSkills,
   togglePromptSkill,
-} from './promptSkills.js';
-import { fetchRemoteModels } from './remoteModels.js';
-import { cancelChat, isChatActive } from './runningTurns.js';
-import { testSkill } from './scriptRunner.js';
-import { installSkillFromUrl } from './skillInstaller.js';
-import { searchMarketSkills } from './skillMarket.js';
-import { skillPresets } from './skillPresets.js';
-import { createSkill, deleteSkill, exportSkills, getSkill, importSkills, listSkills, updateSkill } from './skills.js';
-
-export const cloudOperations = {
-  setToken: setCloudToken,
-  getToken: getCloudToken,
-  setPermissions: setCloudPermissions,
-  setModels: setCloudModels,
-  setEmbeddingModels: setCloudEmbeddingModels,
-  setPreferredEmbeddingModel: setPreferredCloudEmbeddingModel,
-  getEmbeddingState: getCloudEmbeddingState,
-};
-
-export const modelOperations = {
-  list: listModelProviders,
-  get: getModelProvider,
-  create: createModelProvider,
-  update: updateModelProvider,
-  delete: deleteModelProvider,
-  fetchRemote: (apiBase: string, apiKey: string) => fetchRemoteModels(apiBase, apiKey),
-};
+} from './prompt-skills/promptSkills';
+import { installSkillFromUrl } from './prompt-skills/skillInstaller';
+import { searchMarketSkills } from './prompt-skills/skillMarket';
+import { respondToolApproval } from './tools/approvals';
+import { sendMessage } from './turn/chatTurn';
+import { cancelChat, isChatActive } from './turn/runningTurns';
 
 export const mcpOperations = {
   list: listMcpServers,
@@ -87,11 +59,6 @@ export const promptSkillOperations = {
   getDir: getSkillsDir,
   installFromUrl: installSkillFromUrl,
   searchMarket: (keyword: string) => searchMarketSkills(keyword),
-};
-
-export const llmOperations = {
-  call: withWindow(callLLMFromPage),
-  cancel: cancelLLMFromPage,
 };
 
 /** The part of `chat` that needs a model. */

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { applicationRoot } from './application.js';
-import { isPathUnder, isUnsafeDataDir } from './paths.js';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { applicationRoot } from './application';
+import { isPathUnder, isUnsafeDataDir } from './paths';
 
 const userData = useTemporaryUserData();
 const configFile = join(userData, 'data-path.json');
@@ -12,7 +12,7 @@ const chosen = join(userData, 'elsewhere', 'data');
 /** A new process: what the last one remembered is gone. */
 async function restart() {
   vi.resetModules();
-  return import('./dataDir.js');
+  return import('./dataDir');
 }
 
 beforeEach(() => {

@@ -1,13 +1,13 @@
 // The directory that holds everything the application stores, and the small file that says which one it is.
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import type { DataDirResult } from '../../common/dataDir.js';
-import type { AskingWindow } from '../../common/operations.js';
-import { getDesktop } from './desktop.js';
-import { replaceFileSync } from './files.js';
-import { isRootDir, isUnsafeDataDir } from './paths.js';
-import { DEVICE_ID_FILE } from './secrets.js';
-import { getUserDataDir } from './userData.js';
+import type { DataDirResult } from '#common/dataDir';
+import type { AskingWindow } from '#common/operations';
+import { getDesktop } from './desktop';
+import { replaceFileSync } from './files';
+import { isRootDir, isUnsafeDataDir } from './paths';
+import { DEVICE_ID_FILE } from './secrets';
+import { getUserDataDir } from './userData';
 
 const CONFIG_FILE = 'data-path.json';
 export const DATA_DIR_MARKER = '.trellisk-data';

@@ -1,4 +1,4 @@
-import type { Desktop } from '../../desktop/interface.js';
+import type { Desktop } from '#desktop/interface';
 
 let current: Desktop | undefined;
 

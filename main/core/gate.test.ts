@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { passGate, registerBackgroundWork, whileOthersWait } from './gate.js';
+import { passGate, registerBackgroundWork, whileOthersWait } from './gate';
 
 test('while files are moved, requests wait, background work rests and a second move waits its turn', async () => {
   const events: string[] = [];

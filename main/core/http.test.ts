@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import type { RequestListener } from 'node:http';
 import { afterEach, expect, test } from 'vitest';
-import { startServer, type TestServer } from '../testing/httpServer.js';
-import { sendRequest } from './http.js';
+import { startServer, type TestServer } from '#main/testing/httpServer';
+import { sendRequest } from './http';
 
 let server: TestServer;
 async function serve(handler: RequestListener): Promise<string> {

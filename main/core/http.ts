@@ -1,7 +1,8 @@
 // Every HTTP request of the back end. Node's own `fetch` gives up on an answer's head after 300 s and would have paid
 // work sent again; here the limits are ours.
 import type { RequestInit, Response } from 'undici';
-import { timeLimit } from './timeLimit.js';
+import { causeOf } from './abort';
+import { timeLimit } from './timeLimit';
 
 export type { Response } from 'undici';
 
@@ -66,4 +67,18 @@ export function bearerHeader(key: string): Record<string, string> {
   const trimmed = key.trim();
   if (/[^\x21-\x7e]/.test(trimmed)) throw new Error('API 密钥含有无效字符，请重新填写');
   return trimmed ? { Authorization: `Bearer ${trimmed}` } : {};
+}
+
+export function codeOf(error: unknown): string {
+  const { code, errno } = (error ?? {}) as NodeJS.ErrnoException;
+  return String(code ?? errno ?? '');
+}
+
+/** The client says only "fetch failed" or "terminated"; this adds the code and the reason that lie in the cause. */
+export function describeFetchError(error: unknown): string {
+  if (!(error instanceof Error)) return 'unknown fetch error';
+  const cause = causeOf(error);
+  const code = codeOf(cause);
+  const reason = cause instanceof Error && cause.message !== error.message ? cause.message : '';
+  return error.message + (code && ` [${code}]`) + (reason && `: ${reason}`);
 }

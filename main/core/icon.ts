@@ -1,4 +1,4 @@
-import { getRuntimeConfig } from './runtimeConfig.js';
+import { getRuntimeConfig } from './runtimeConfig';
 
 const DRAWN = `<svg xmlns="http://www.w3.org/2000/svg" width="256" height="256">
 <rect width="256" height="256" rx="48" fill="#F27638"/>

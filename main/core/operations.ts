@@ -1,7 +1,13 @@
-import { withWindow } from '../../common/operations.js';
-import { getDataDir, initDataDir, isDataDirActivated, isFirstLaunch, pickDataDir, setDataDir } from './dataDir.js';
-import { abandonOldDataDir, checkMigration, deleteOldDir, skipMigration, startMigration } from './dataMigration.js';
-import { getAllSettings, getSetting, setSetting } from './settings.js';
+import { withWindow } from '#common/operations';
+import { getDataDir, initDataDir, isDataDirActivated, isFirstLaunch, pickDataDir, setDataDir } from './dataDir';
+import {
+  abandonOldDataDir,
+  checkMigration,
+  deleteOldDir,
+  skipMigration,
+  startMigration,
+} from './migration/dataMigration';
+import { getAllSettings, getSetting, setSetting } from './store/settings';
 
 export const dataDirOperations = {
   get: getDataDir,

@@ -2,8 +2,8 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { isAlive } from '../testing/processes.js';
-import { killProgram, runCommandLine, startProgram, terminateProgram } from './processes.js';
+import { isAlive } from '#main/testing/processes';
+import { killProgram, runCommandLine, startProgram, terminateProgram } from './processes';
 
 const folder = mkdtempSync(join(tmpdir(), 'trellisk-processes-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DEFAULT_CONFIG } from '../../common/runtimeConfig.js';
-import { getRuntimeConfig, loadRuntimeConfig } from './runtimeConfig.js';
-import { userDataFolderName } from './userData.js';
+import { DEFAULT_CONFIG } from '#common/runtimeConfig';
+import { getRuntimeConfig, loadRuntimeConfig } from './runtimeConfig';
+import { userDataFolderName } from './userData';
 
 let folder: string;
 const home = process.cwd();

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { cloudAddresses, DEFAULT_CONFIG, type RuntimeConfig } from '../../common/runtimeConfig.js';
-import { applicationRoot } from './application.js';
-import { isPackaged, readEnvironment } from './environment.js';
+import { cloudAddresses, DEFAULT_CONFIG, type RuntimeConfig } from '#common/runtimeConfig';
+import { applicationRoot } from './application';
+import { isPackaged, readEnvironment } from './environment';
 
 let current: RuntimeConfig | undefined;
 

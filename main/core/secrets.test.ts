@@ -1,14 +1,14 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { useTemporaryUserData } from '../testing/userData.js';
+import { useTemporaryUserData } from '#main/testing/userData';
 
 const userData = useTemporaryUserData();
 const idFile = join(userData, 'device-id.txt');
 
 async function restart() {
   vi.resetModules();
-  return import('./secrets.js');
+  return import('./secrets');
 }
 
 beforeEach(() => rmSync(idFile, { recursive: true, force: true }));

@@ -2,8 +2,8 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID, scryptSync } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { replaceFileSync } from './files.js';
-import { getUserDataDir } from './userData.js';
+import { replaceFileSync } from './files';
+import { getUserDataDir } from './userData';
 
 export const DEVICE_ID_FILE = 'device-id.txt';
 const ALGO = 'aes-256-gcm';

@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import type { RuntimeConfig } from '../../common/runtimeConfig.js';
-import { readEnvironment } from './environment.js';
-import { getRuntimeConfig } from './runtimeConfig.js';
+import type { RuntimeConfig } from '#common/runtimeConfig';
+import { readEnvironment } from './environment';
+import { getRuntimeConfig } from './runtimeConfig';
 
 /** The folder of this installation: its settings files and, until the user chooses another place, its data. */
 export function getUserDataDir(): string {

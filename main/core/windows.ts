@@ -1,6 +1,6 @@
 // The windows that are open, for what concerns all of them or none in particular.
-import type { PushEvents } from '../../common/events.js';
-import type { AskingWindow } from '../../common/operations.js';
+import type { PushEvents } from '#common/events';
+import type { AskingWindow } from '#common/operations';
 
 const windows = new Set<AskingWindow>();
 

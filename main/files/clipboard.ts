@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import type { ClipboardImageResult } from '../../common/files.js';
-import type { AskingWindow } from '../../common/operations.js';
-import { openImage } from '../core/images.js';
-import { getAbsolutePath } from './paths.js';
+import type { ClipboardImageResult } from '#common/files';
+import type { AskingWindow } from '#common/operations';
+import { openImage } from '#main/core/images';
+import { getAbsolutePath } from './paths';
 
 /** Copies a stored picture as a PNG with its transparency; the page puts it on the system's clipboard. */
 export async function copyImageToClipboard(window: AskingWindow, filePath: string): Promise<ClipboardImageResult> {

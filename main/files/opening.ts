@@ -1,9 +1,9 @@
 // Opens and reveals the user's files with the programs of the system.
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { RevealResult } from '../../common/files.js';
-import { getDesktop } from '../core/desktop.js';
-import { getAbsolutePath } from './paths.js';
+import type { RevealResult } from '#common/files';
+import { getDesktop } from '#main/core/desktop';
+import { getAbsolutePath } from './paths';
 
 /** Answers the system's error text, "" on success. */
 export async function openLocalPath(path: string): Promise<string> {

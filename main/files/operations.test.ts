@@ -2,11 +2,11 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
-import type { AskingWindow } from '../../common/operations.js';
-import type { Desktop } from '../../desktop/interface.js';
-import { provideDesktop } from '../core/desktop.js';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { clipboardOperations, dialogOperations, shellOperations } from './operations.js';
+import type { AskingWindow } from '#common/operations';
+import type { Desktop } from '#desktop/interface';
+import { provideDesktop } from '#main/core/desktop';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { clipboardOperations, dialogOperations, shellOperations } from './operations';
 
 const dataDir = useTemporaryUserData();
 const ask = vi.fn(async (..._call: unknown[]) => {});

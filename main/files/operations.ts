@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
-import type { OpenDialogOptions, OpenDialogReply } from '../../common/files.js';
-import { type AskingWindow, withWindow } from '../../common/operations.js';
-import { getDesktop } from '../core/desktop.js';
-import { copyImageToClipboard } from './clipboard.js';
-import { openLocalPath, revealInFolder } from './opening.js';
+import type { OpenDialogOptions, OpenDialogReply } from '#common/files';
+import { type AskingWindow, withWindow } from '#common/operations';
+import { getDesktop } from '#main/core/desktop';
+import { copyImageToClipboard } from './clipboard';
+import { openLocalPath, revealInFolder } from './opening';
 
 async function openFileDialog(window: AskingWindow, options: OpenDialogOptions = {}): Promise<OpenDialogReply> {
   try {

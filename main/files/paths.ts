@@ -1,6 +1,6 @@
 import { join, normalize } from 'node:path';
-import { isAbsolutePath } from '../../common/localFile.js';
-import { getDataDir } from '../core/dataDir.js';
+import { isAbsolutePath } from '#common/localFile';
+import { getDataDir } from '#main/core/dataDir';
 
 /**
  * Where a stored path lies on this machine: records name files relative to the data directory, or absolutely. Every

@@ -1,7 +1,7 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
-import { serveRelay } from './relay.js';
+import { serveRelay } from './relay';
 
 const closing: (() => void)[] = [];
 afterEach(() => {

@@ -1,8 +1,8 @@
 // Fetches pictures and videos of other hosts for the pages: a canvas may read only what comes from our own origin.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
-import { sendRequest } from '../core/http.js';
-import { type Answer, sendAnswer, textAnswer } from './answers.js';
+import { sendRequest } from '#main/core/http';
+import { type Answer, sendAnswer, textAnswer } from './answers';
 
 /** All that the other host learns of the page's request: neither cookies nor where it came from. */
 const PASSED_ON = ['accept', 'range', 'if-range', 'user-agent'];

@@ -4,9 +4,9 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { serveStoredFile } from './storedFile.js';
-import { preloadThumbnails } from './thumbnails.js';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { serveStoredFile } from './storedFile';
+import { preloadThumbnails } from './thumbnails';
 
 const dataDir = useTemporaryUserData();
 const thousand = Buffer.from(Array.from({ length: 1000 }, (_, index) => index % 251));

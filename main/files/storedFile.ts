@@ -2,9 +2,9 @@
 import { open, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import { getDataDir } from '../core/dataDir.js';
-import { type Answer, sendAnswer, textAnswer } from './answers.js';
-import { getThumbnailBytes, getThumbnailPlaceholderBytes, queueThumbnail } from './thumbnails.js';
+import { getDataDir } from '#main/core/dataDir';
+import { type Answer, sendAnswer, textAnswer } from './answers';
+import { getThumbnailBytes, getThumbnailPlaceholderBytes, queueThumbnail } from './thumbnails';
 
 const TYPES: Record<string, string> = {
   jpg: 'image/jpeg',

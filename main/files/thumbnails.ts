@@ -3,11 +3,11 @@ import { createHash } from 'node:crypto';
 import { access, mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ThumbnailPreloadResult } from '../../common/files.js';
-import { getDataDir } from '../core/dataDir.js';
-import { replaceFile } from '../core/files.js';
-import { openImage } from '../core/images.js';
-import { getAbsolutePath } from './paths.js';
+import type { ThumbnailPreloadResult } from '#common/files';
+import { getDataDir } from '#main/core/dataDir';
+import { replaceFile } from '#main/core/files';
+import { openImage } from '#main/core/images';
+import { getAbsolutePath } from './paths';
 
 const THUMB_DIR = '.thumb-cache';
 const THUMB_MAX = 360;

@@ -1,10 +1,10 @@
 // Files what the application itself produces into the system's own categories.
 import { existsSync } from 'node:fs';
-import type { GalleryItem } from '../../common/records/gallery.js';
-import { getDatabase } from '../core/database.js';
-import { getSetting, setSetting } from '../core/settings.js';
-import { getAbsolutePath } from '../files/paths.js';
-import { addFile, removeByFilePath } from './items.js';
+import type { GalleryItem } from '#common/records/gallery';
+import { getDatabase } from '#main/core/store/database';
+import { getSetting, setSetting } from '#main/core/store/settings';
+import { getAbsolutePath } from '#main/files/paths';
+import { addFile, removeByFilePath } from './items';
 
 const SYSTEM_CREATION_ID = '__sys_creation__';
 const SYSTEM_MATTING_ID = '__sys_matting__';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { GalleryCategory, GalleryCategoryInput } from '../../common/records/gallery.js';
-import { getDatabase } from '../core/database.js';
+import type { GalleryCategory, GalleryCategoryInput } from '#common/records/gallery';
+import { getDatabase } from '#main/core/store/database';
 
 export function listCategories(): GalleryCategory[] {
   return getDatabase()

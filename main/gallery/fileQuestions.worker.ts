@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import { parentPort, workerData } from 'node:worker_threads';
-import { probeImage } from './probeImage.js';
+import { probeImage } from './probeImage';
 
 /** What may not be looked at is not gone. */
 function isGone(path: string): boolean {

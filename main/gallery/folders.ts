@@ -1,7 +1,7 @@
-import type { FolderImport, GalleryItem, GallerySweep } from '../../common/records/gallery.js';
-import { getDatabase } from '../core/database.js';
-import { askFiles, listImages } from './imageFiles.js';
-import { insertItems, removeItems } from './items.js';
+import type { FolderImport, GalleryItem, GallerySweep } from '#common/records/gallery';
+import { getDatabase } from '#main/core/store/database';
+import { askFiles, listImages } from './imageFiles';
+import { insertItems, removeItems } from './items';
 
 /** Files all pictures of a folder that the category does not hold yet. */
 export async function addFolder(categoryId: string, folderPath: string, recursive: boolean): Promise<FolderImport> {

@@ -1,11 +1,11 @@
 import { mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { getDatabase } from '../core/database.js';
-import { getSetting } from '../core/settings.js';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { addToMatting, backfillCreationGallery, removeByRelativePath } from './archive.js';
-import { galleryOperations as gallery } from './operations.js';
+import { getDatabase } from '#main/core/store/database';
+import { getSetting } from '#main/core/store/settings';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { addToMatting, backfillCreationGallery, removeByRelativePath } from './archive';
+import { galleryOperations as gallery } from './operations';
 
 const dataDir = useTemporaryUserData();
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';

@@ -4,8 +4,8 @@ import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { workerFile } from '../core/application.js';
-import type { FileQuestions } from './fileQuestions.worker.js';
+import { workerFile } from '#main/core/application';
+import type { FileQuestions } from './fileQuestions.worker';
 
 const IMAGE_EXTENSIONS = new Set(['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'svg']);
 

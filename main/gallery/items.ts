@@ -1,12 +1,12 @@
 // The images that the gallery knows. Their files are never touched.
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
-import type { GalleryItem, GalleryPage } from '../../common/records/gallery.js';
-import { toFlag } from '../core/columns.js';
-import { getDatabase } from '../core/database.js';
-import { getAbsolutePath } from '../files/paths.js';
-import { fileTypeOf } from './imageFiles.js';
-import { type ImageProbe, probeImage } from './probeImage.js';
+import type { GalleryItem, GalleryPage } from '#common/records/gallery';
+import { toFlag } from '#main/core/store/columns';
+import { getDatabase } from '#main/core/store/database';
+import { getAbsolutePath } from '#main/files/paths';
+import { fileTypeOf } from './imageFiles';
+import { type ImageProbe, probeImage } from './probeImage';
 
 export function getCategoryItemCount(categoryId: string): number {
   const count = getDatabase().prepare('SELECT count(*) FROM gallery_items WHERE category_id = ?').pluck();

@@ -1,8 +1,8 @@
-import { addToCreation } from './archive.js';
-import { createCategory, deleteCategory, getCategory, listCategories, updateCategory } from './categories.js';
-import { addFolder, sync } from './folders.js';
-import { addFile, getCategoryItemCount, getItem, listItemsPaged, removeByFilePath, removeItems } from './items.js';
-import { addFromDataUri } from './uploads.js';
+import { addToCreation } from './archive';
+import { createCategory, deleteCategory, getCategory, listCategories, updateCategory } from './categories';
+import { addFolder, sync } from './folders';
+import { addFile, getCategoryItemCount, getItem, listItemsPaged, removeByFilePath, removeItems } from './items';
+import { addFromDataUri } from './uploads';
 
 export const galleryOperations = {
   listCategories,

@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { probeImage } from './probeImage.js';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { probeImage } from './probeImage';
 
 const folder = useTemporaryUserData();
 const zeros = (count: number) => Array<number>(count).fill(0);

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { GalleryItem } from '../../common/records/gallery.js';
-import { getDataDir } from '../core/dataDir.js';
-import { addFile, getItem, renameItem } from './items.js';
+import type { GalleryItem } from '#common/records/gallery';
+import { getDataDir } from '#main/core/dataDir';
+import { addFile, getItem, renameItem } from './items';
 
 const UPLOADS_DIR = 'gallery-uploads';
 const DATA_URI = /^data:image\/(png|jpeg|jpg|webp|gif|bmp);base64,(?=.)/i;

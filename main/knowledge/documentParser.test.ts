@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { utils, write } from '@e965/xlsx';
 import { afterAll, expect, test } from 'vitest';
-import { documentOperations, parseDocument, parseDocumentFromBuffer, readFileSmart } from './documentParser.js';
+import { documentOperations, parseDocument, parseDocumentFromBuffer, readFileSmart } from './documentParser';
 
 const folder = mkdtempSync(join(tmpdir(), 'trellisk-documents-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

@@ -1,10 +1,10 @@
 // The text of documents. Reading happens in a worker thread, so that a large document holds up nobody.
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-import type { DocumentBuffer, DocumentParseResult } from '../../common/documents.js';
-import { workerFile } from '../core/application.js';
-import { timeLimit } from '../core/timeLimit.js';
-import { extensionOf, isBinaryExtension } from './documentReader.js';
+import type { DocumentBuffer, DocumentParseResult } from '#common/documents';
+import { workerFile } from '#main/core/application';
+import { timeLimit } from '#main/core/timeLimit';
+import { extensionOf, isBinaryExtension } from './documentReader';
 
 export type DocumentOrder = { path: string; anyFormat: boolean } | { bytes: Uint8Array; ext: string };
 

@@ -1,8 +1,8 @@
 // Turns a document into plain text. Runs in a worker thread, since most formats are unpacked without a pause.
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import type { DocumentErrorCode, DocumentFeatures, DocumentParseResult } from '../../common/documents.js';
-import { type DocumentFormat, documentFormats } from './documentFormats.js';
+import type { DocumentErrorCode, DocumentFeatures, DocumentParseResult } from '#common/documents';
+import { type DocumentFormat, documentFormats } from './documentFormats';
 
 const MAX_DOC_SIZE_BYTES = 50 * 1024 * 1024;
 const MAX_TEXT_CHARS = 200_000;

@@ -1,6 +1,6 @@
 import { parentPort } from 'node:worker_threads';
-import type { DocumentOrder } from './documentParser.js';
-import { parseDocumentBytes, parseDocumentFile, readDocumentFile } from './documentReader.js';
+import type { DocumentOrder } from './documentParser';
+import { parseDocumentBytes, parseDocumentFile, readDocumentFile } from './documentReader';
 
 function carryOut(order: DocumentOrder) {
   if ('bytes' in order) return parseDocumentBytes(order.bytes, order.ext);

@@ -1,4 +1,4 @@
-import { getDatabase } from '../core/database.js';
+import { getDatabase } from '#main/core/store/database';
 
 /** Agents name these by id, in lists that no foreign key keeps right. */
 export type AgentList = 'skill_ids' | 'mcp_ids' | 'prompt_skill_dirs' | 'kb_category_ids';

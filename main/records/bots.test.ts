@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { createBot, getBot, listBots, updateBot } from './bots.js';
-import { createPersona, deletePersona } from './personas.js';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { createBot, getBot, listBots, updateBot } from './bots';
+import { createPersona, deletePersona } from './personas';
 
 useTemporaryUserData();
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { Bot, BotInput, BotUpdate } from '../../common/records/bot.js';
-import { parseColumn, toFlag } from '../core/columns.js';
-import { getDatabase } from '../core/database.js';
-import type { AgentList } from './agentLists.js';
-import { cancelTurns } from './turns.js';
+import type { Bot, BotInput, BotUpdate } from '#common/records/bot';
+import { parseColumn, toFlag } from '#main/core/store/columns';
+import { getDatabase } from '#main/core/store/database';
+import type { AgentList } from './agentLists';
+import { cancelTurns } from './turns';
 
 type BotRow = Omit<Bot, AgentList> & Record<AgentList, string>;
 

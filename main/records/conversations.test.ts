@@ -1,8 +1,8 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { createBot, deleteBot } from './bots.js';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { createBot, deleteBot } from './bots';
 import {
   createConversation,
   deleteConversation,
@@ -12,9 +12,9 @@ import {
   updateConversationModel,
   updateConversationTitle,
   workspacePath,
-} from './conversations.js';
-import { addMessage, getMessages } from './messages.js';
-import { provideTurnCancel } from './turns.js';
+} from './conversations';
+import { addMessage, getMessages } from './messages';
+import { provideTurnCancel } from './turns';
 
 const dataDir = useTemporaryUserData();
 let botId: string;

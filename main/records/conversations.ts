@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import type { Conversation, ModelChoice } from '../../common/records/conversation.js';
-import { getDatabase } from '../core/database.js';
-import { getDataDir } from '../core/dataDir.js';
-import { pathIn } from '../core/files.js';
-import { cancelTurns } from './turns.js';
+import type { Conversation, ModelChoice } from '#common/records/conversation';
+import { getDataDir } from '#main/core/dataDir';
+import { pathIn } from '#main/core/files';
+import { getDatabase } from '#main/core/store/database';
+import { cancelTurns } from './turns';
 
 /** The folder in which the agent's file and command tools work for one conversation. It may not exist yet. */
 export function workspacePath(conversationId: string): string {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { Message, MessageInput } from '../../common/records/conversation.js';
-import { parseColumn } from '../core/columns.js';
-import { getDatabase } from '../core/database.js';
+import type { Message, MessageInput } from '#common/records/conversation';
+import { parseColumn } from '#main/core/store/columns';
+import { getDatabase } from '#main/core/store/database';
 
 type MessageRow = Omit<Message, 'attachments' | 'tool_calls'> & { attachments: string; tool_calls: string };
 

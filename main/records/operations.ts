@@ -1,4 +1,4 @@
-import { createBot, deleteBot, getBot, listBots, updateBot } from './bots.js';
+import { createBot, deleteBot, getBot, listBots, updateBot } from './bots';
 import {
   createConversation,
   deleteConversation,
@@ -7,9 +7,9 @@ import {
   updateConversationImageModel,
   updateConversationModel,
   updateConversationTitle,
-} from './conversations.js';
-import { getMessages, getNewestMessages } from './messages.js';
-import { createPersona, deletePersona, getPersona, listPersonas, updatePersona } from './personas.js';
+} from './conversations';
+import { getMessages, getNewestMessages } from './messages';
+import { createPersona, deletePersona, getPersona, listPersonas, updatePersona } from './personas';
 import {
   createCategory,
   createPreset,
@@ -20,8 +20,8 @@ import {
   listPresetsByCategory,
   updateCategory,
   updatePreset,
-} from './promptPresets.js';
-import { clearUsageStats, getAllUsageStats, getProviderUsageStats } from './usage.js';
+} from './promptPresets';
+import { clearUsageStats, getAllUsageStats, getProviderUsageStats } from './usage';
 
 export const personaOperations = {
   list: listPersonas,

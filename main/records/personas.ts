@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { PRESET_PERSONAS } from '../../common/presetPersonas.js';
-import type { Persona, PersonaInput } from '../../common/records/persona.js';
-import { getDatabase } from '../core/database.js';
+import { PRESET_PERSONAS } from '#common/presetPersonas';
+import type { Persona, PersonaInput } from '#common/records/persona';
+import { getDatabase } from '#main/core/store/database';
 
 export function listPersonas(): Persona[] {
   return getDatabase().prepare<[], Persona>('SELECT * FROM personas ORDER BY created_at DESC, rowid DESC').all();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { closeDatabase } from '../core/database.js';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { deletePersona, listPersonas, updatePersona } from './personas.js';
+import { closeDatabase } from '#main/core/store/database';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { deletePersona, listPersonas, updatePersona } from './personas';
 import {
   createCategory,
   createPreset,
@@ -11,7 +11,7 @@ import {
   listPresets,
   listPresetsByCategory,
   updatePreset,
-} from './promptPresets.js';
+} from './promptPresets';
 
 useTemporaryUserData();
 

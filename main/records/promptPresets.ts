@@ -6,9 +6,9 @@ import type {
   PromptPreset,
   PromptPresetInput,
   PromptPresetUpdate,
-} from '../../common/records/promptPreset.js';
-import { getDatabase } from '../core/database.js';
-import { BUILTIN_IMAGE_PRESETS } from './builtinImagePresets.js';
+} from '#common/records/promptPreset';
+import { getDatabase } from '#main/core/store/database';
+import { BUILTIN_IMAGE_PRESETS } from './builtinImagePresets';
 
 const IN_GROUP = 'sort_order, created_at, rowid';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { getDatabase } from '../core/database.js';
-import { useTemporaryUserData } from '../testing/userData.js';
-import { clearUsageStats, getAllUsageStats, getProviderUsageStats, recordUsage } from './usage.js';
+import { getDatabase } from '#main/core/store/database';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { clearUsageStats, getAllUsageStats, getProviderUsageStats, recordUsage } from './usage';
 
 useTemporaryUserData();
 

@@ -1,5 +1,5 @@
-import type { ModelUsageStats, ProviderUsageStats } from '../../common/records/usage.js';
-import { getDatabase } from '../core/database.js';
+import type { ModelUsageStats, ProviderUsageStats } from '#common/records/usage';
+import { getDatabase } from '#main/core/store/database';
 
 const COUNTS = `coalesce(sum(prompt_tokens), 0) AS prompt_tokens,
   coalesce(sum(completion_tokens), 0) AS completion_tokens,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { getDatabase } from '../core/database.js';
+import { getDatabase } from '#main/core/store/database';
 
 /** Gives a store without any template category its first one. */
 export function seedCreativeTemplatePresets(): void {

@@ -1,7 +1,7 @@
 // A cloud whose chat model says what the test has written.
 import type { ServerResponse } from 'node:http';
-import type { ModelMessage } from '../../common/chat.js';
-import { readJson, sendJson, startServer } from './httpServer.js';
+import type { ModelMessage } from '#common/chat';
+import { readJson, sendJson, startServer } from './httpServer';
 
 export interface ModelRequest {
   model: string;

@@ -1,5 +1,5 @@
-import type { PushEvents } from '../../common/events.js';
-import type { AskingWindow } from '../../common/operations.js';
+import type { PushEvents } from '#common/events';
+import type { AskingWindow } from '#common/operations';
 
 export interface TestWindow extends AskingWindow {
   /** What was pushed to it, in order. */

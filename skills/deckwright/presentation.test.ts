@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { needProgram, runProgram, useSkill } from './testing.js';
+import { needProgram, runProgram, useSkill } from './testing';
 
 const { run, workFolder, writeFiles } = useSkill();
 

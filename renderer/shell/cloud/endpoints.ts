@@ -10,24 +10,18 @@ import type {
   LoginAnswer,
   RegisterAnswer,
   UserPlan,
-} from '../../../common/cloud/account';
-import type { OemChannelOrder, OemChannelSummary, OemCommission, OemProject } from '../../../common/cloud/channel';
-import type { CloudAnnouncement, MenuOverrides, SiteConfig } from '../../../common/cloud/site';
-import type {
-  BalanceLogEntry,
-  PaymentOrder,
-  RechargeConfig,
-  RedeemReward,
-  StorePlan,
-} from '../../../common/cloud/store';
-import type { InspirationCategory } from '../../../common/cloud/templates';
+} from '#common/cloud/account';
+import type { OemChannelOrder, OemChannelSummary, OemCommission, OemProject } from '#common/cloud/channel';
+import type { CloudAnnouncement, MenuOverrides, SiteConfig } from '#common/cloud/site';
+import type { BalanceLogEntry, PaymentOrder, RechargeConfig, RedeemReward, StorePlan } from '#common/cloud/store';
+import type { InspirationCategory } from '#common/cloud/templates';
 import type {
   CloudVideoTask,
   UploadedVideoAsset,
   VideoAssetType,
   VideoCatalog,
   VideoTaskRequest,
-} from '../../../common/cloud/video';
+} from '#common/cloud/video';
 import { request } from './request';
 
 /** A parameter without a value is left out. */

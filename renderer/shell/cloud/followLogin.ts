@@ -1,10 +1,10 @@
 // Keeps the pages' login in step with what the back end and the cloud say about it.
-import { router } from '../router';
+import type { Router } from 'vue-router';
 import { useCloudAuthStore } from '../stores/cloudAuth';
 import { dispatchAuthExpired } from './request';
 import { currentLogin, setCloudToken } from './token';
 
-export function followLogin() {
+export function followLogin(router: Router) {
   const account = useCloudAuthStore();
 
   window.addEventListener('cloud-auth-expired', (event) => {

@@ -1,5 +1,5 @@
 // Every request of the pages to the cloud: headers, readable errors, and the renewal or the end of the login.
-import { getCloudApiBase } from '../../../common/cloud/address';
+import { getCloudApiBase } from '#common/cloud/address';
 import { getDeviceId } from './deviceId';
 import { clearCloudAuth, currentLogin, getCloudToken, setCloudToken } from './token';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { UserPlan } from '../../../common/cloud/account';
+import type { UserPlan } from '#common/cloud/account';
 import { findExpiry } from './expiry';
 
 const plan = (hours: number | null, status = 'active') =>

@@ -1,4 +1,4 @@
-import type { UserPlan } from '../../../common/cloud/account';
+import type { UserPlan } from '#common/cloud/account';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CloudPermissions } from '../../../common/cloud/account';
-import type { MenuOverrides } from '../../../common/cloud/site';
+import type { CloudPermissions } from '#common/cloud/account';
+import type { MenuOverrides } from '#common/cloud/site';
 import { buildMenu, pathMatches } from './menu';
 
 const defaults = { allow_image_matting: true } as CloudPermissions;

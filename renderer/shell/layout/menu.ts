@@ -25,8 +25,8 @@ import {
   Zap,
 } from 'lucide-vue-next';
 import type { Component } from 'vue';
-import type { CloudPermissions } from '../../../common/cloud/account';
-import type { MenuOverrides } from '../../../common/cloud/site';
+import type { CloudPermissions } from '#common/cloud/account';
+import type { MenuOverrides } from '#common/cloud/site';
 
 export interface NavLeaf {
   /** The page's address, and the key of its override */

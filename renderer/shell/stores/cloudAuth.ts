@@ -12,8 +12,8 @@ import {
   type LoginAnswer,
   type RegisterBonus,
   type UserPlan,
-} from '../../../common/cloud/account';
-import type { CloudAnnouncement } from '../../../common/cloud/site';
+} from '#common/cloud/account';
+import type { CloudAnnouncement } from '#common/cloud/site';
 import { cloudAuth, cloudClient, type Registration } from '../cloud/endpoints';
 import { clearCloudAuth, currentLogin, getCloudToken, startCloudLogin, USER_KEY } from '../cloud/token';
 import { readStored, writeStored } from '../storage';

@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { CloudModel } from '../../../common/cloud/account';
+import type { CloudModel } from '#common/cloud/account';
 import { useCloudAuthStore } from './cloudAuth';
 import { useModelStore } from './models';
 

@@ -1,8 +1,8 @@
 import { defineStore } from 'pinia';
 import { computed } from 'vue';
-import type { CloudModel } from '../../../common/cloud/account';
-import { splitCloudModelKey, stripModelId, toCloudModelKey } from '../../../common/cloud/modelKey';
-import type { ModelProvider, ModelProviderInput } from '../../../common/modelProvider';
+import type { CloudModel } from '#common/cloud/account';
+import { splitCloudModelKey, stripModelId, toCloudModelKey } from '#common/cloud/modelKey';
+import type { ModelProvider, ModelProviderInput } from '#common/modelProvider';
 import { useCloudAuthStore } from './cloudAuth';
 import { useRecordList } from './recordList';
 

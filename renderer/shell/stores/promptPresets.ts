@@ -8,7 +8,7 @@ import type {
   PromptPresetInput,
   PromptPresetType,
   PromptPresetUpdate,
-} from '../../../common/records/promptPreset';
+} from '#common/records/promptPreset';
 import { withUpdated } from './recordList';
 
 /** The prompt presets of every type that a page has loaded. */

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { shallowRef } from 'vue';
-import type { BalanceType } from '../../../common/cloud/account';
-import type { SiteConfig } from '../../../common/cloud/site';
+import type { BalanceType } from '#common/cloud/account';
+import type { SiteConfig } from '#common/cloud/site';
 import { cloudPublic } from '../cloud/endpoints';
 import { readStored, writeStored } from '../storage';
 

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
-import type { GalleryCategory, GalleryCategoryInput, GalleryItem } from '../../../common/records/gallery.js';
-import { withUpdated } from '../../shell/stores/recordList';
+import type { GalleryCategory, GalleryCategoryInput, GalleryItem } from '#common/records/gallery';
+import { withUpdated } from '#shell/stores/recordList';
 
 /** The gallery as its page shows it. Every page that files pictures does it here, so that the list follows. */
 export const useGalleryStore = defineStore('gallery', () => {

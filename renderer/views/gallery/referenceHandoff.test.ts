@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test, vi } from 'vitest';
-import { useHandoffStore } from '../../shell/stores/handoff';
+import { useHandoffStore } from '#shell/stores/handoff';
 import { handOverAsReference } from './referenceHandoff';
 
 test('a reference goes through the short-lived storage, or by hand when that refuses it', async () => {

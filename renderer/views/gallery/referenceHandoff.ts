@@ -1,5 +1,5 @@
 import type { RouteLocationRaw } from 'vue-router';
-import { useHandoffStore } from '../../shell/stores/handoff';
+import { useHandoffStore } from '#shell/stores/handoff';
 
 const TYPES: Record<string, string> = { jpg: 'jpeg', jpeg: 'jpeg', webp: 'webp' };
 

@@ -1,5 +1,5 @@
 import { onScopeDispose, ref, watch } from 'vue';
-import { storedFileUrl } from '../../../common/localFile.js';
+import { storedFileUrl } from '#common/localFile';
 
 /** Grows whenever a file's thumbnail was made anew, so that nothing shows the one before. */
 const versions = new Map<string, number>();

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { decode } from 'html-entities';
-import { CANVAS_FORMATS } from '../shared/canvasFormats.js';
-import { findUnsafeStack } from './fonts.js';
-import { FORBIDDEN_FEATURES } from './forbidden.js';
+import { CANVAS_FORMATS } from '../shared/canvasFormats';
+import { findUnsafeStack } from './fonts';
+import { FORBIDDEN_FEATURES } from './forbidden';
 
 /** What was found out about a page: errors have to be mended, warnings are worth a look. */
 export interface Findings {

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Edit } from './edits.js';
+import type { Edit } from './edits';
 import {
   type Attribute,
   attributesOf,
@@ -9,7 +9,7 @@ import {
   parseFirstNum,
   tagsOf,
   writeAttributes,
-} from './svg.js';
+} from './svg';
 
 /** The design size of each library, for icons without a usable viewBox. */
 const ICON_BASE_SIZES: ReadonlyMap<string, number> = new Map([

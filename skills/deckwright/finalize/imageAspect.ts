@@ -1,6 +1,6 @@
-import { type ImageSize, readImageSize } from '../shared/imageHeader.js';
-import type { Edit } from './edits.js';
-import { readPicture } from './picture.js';
+import { type ImageSize, readImageSize } from '../shared/imageHeader';
+import type { Edit } from './edits';
+import { readPicture } from './picture';
 import {
   type Attribute,
   attributesOf,
@@ -11,7 +11,7 @@ import {
   tagsOf,
   withAttribute,
   without,
-} from './svg.js';
+} from './svg';
 
 type Fit = 'meet' | 'slice';
 

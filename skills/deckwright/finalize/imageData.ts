@@ -1,8 +1,8 @@
 import { decode } from 'html-entities';
-import { hasSignature } from '../shared/imageHeader.js';
-import type { Edit } from './edits.js';
-import { readPicture } from './picture.js';
-import { attributesOf, tagsOf } from './svg.js';
+import { hasSignature } from '../shared/imageHeader';
+import type { Edit } from './edits';
+import { readPicture } from './picture';
+import { attributesOf, tagsOf } from './svg';
 
 /** The media type by the file's first bytes, else by the extension under which the page names it. */
 function getMimeType(name: string, bytes: Buffer): string {

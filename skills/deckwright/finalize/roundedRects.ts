@@ -1,5 +1,5 @@
-import type { Edit } from './edits.js';
-import { attributesOf, attributeValue, newAttribute, parseFirstNum, tagsOf, without, writeAttributes } from './svg.js';
+import type { Edit } from './edits';
+import { attributesOf, attributeValue, newAttribute, parseFirstNum, tagsOf, without, writeAttributes } from './svg';
 
 const REPLACED: ReadonlySet<string> = new Set(['x', 'y', 'width', 'height', 'rx', 'ry', 'd']);
 

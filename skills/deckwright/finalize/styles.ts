@@ -1,5 +1,5 @@
 import { decode } from 'html-entities';
-import { type Attribute, attributeValue } from './svg.js';
+import { type Attribute, attributeValue } from './svg';
 
 /** An element's own style; a reference such as "&quot;" would be cut at its semicolon, so they are decoded first. */
 function declarationsOf(attributes: Attribute[]): Map<string, string> {

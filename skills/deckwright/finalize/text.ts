@@ -1,5 +1,5 @@
-import type { Edit } from './edits.js';
-import { mergeStyles, propertyOf } from './styles.js';
+import type { Edit } from './edits';
+import { mergeStyles, propertyOf } from './styles';
 import {
   type Attribute,
   attributesOf,
@@ -10,8 +10,8 @@ import {
   tagsOf,
   without,
   writeAttributes,
-} from './svg.js';
-import { isBlank, type Line, linesOf, type Piece, piecesOf } from './textLines.js';
+} from './svg';
+import { isBlank, type Line, linesOf, type Piece, piecesOf } from './textLines';
 
 /** What a line made of one tspan takes over from it. */
 const TEXT_STYLE_ATTRS = [

@@ -1,4 +1,4 @@
-import { propertyOf } from './styles.js';
+import { propertyOf } from './styles';
 import {
   type Attribute,
   attributesOf,
@@ -8,7 +8,7 @@ import {
   type Tag,
   tagsOf,
   without,
-} from './svg.js';
+} from './svg';
 
 /** A tspan, or text that stands directly in the text element and has no attributes of its own. */
 export interface Piece {

@@ -1,4 +1,4 @@
-import { hasSignature, type ImageSize, readImageSize } from '../shared/imageHeader.js';
+import { hasSignature, type ImageSize, readImageSize } from '../shared/imageHeader';
 
 function readWebpSize(bytes: Buffer): ImageSize | undefined {
   const kind = bytes.toString('latin1', 12, 16);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CONTENT_AREAS, classifyRatio, computeLayout } from './layout.js';
+import { CONTENT_AREAS, classifyRatio, computeLayout } from './layout';
 
 test.each([
   { size: [1920, 1080], canvas: 'ppt169', image: '812x457', text: '328x600', hint: 'Wide landscape' },

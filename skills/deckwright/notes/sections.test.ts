@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { splitSections } from './sections.js';
+import { splitSections } from './sections';
 
 test.each([
   { why: 'exact names', stems: ['01_cover', '02_a'], titles: ['02_a', '01_cover'], pages: ['02_a', '01_cover'] },

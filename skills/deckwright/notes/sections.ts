@@ -1,4 +1,4 @@
-import { createTitleMatcher } from './matchTitle.js';
+import { createTitleMatcher } from './matchTitle';
 
 interface Notes {
   /** Each page's text by the page's stem, in the order in which the pages were first named. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mdToPlainText } from './speakerNotes.js';
+import { mdToPlainText } from './speakerNotes';
 
 test('notes become the plain lines that are shown under a slide', () => {
   const markdown = [

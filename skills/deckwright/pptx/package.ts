@@ -1,7 +1,7 @@
-import { notesMasterXml, slideLayoutXml, slideMasterXml, themeXml } from './skeleton.js';
-import { notesSlideXml, type SlideSize, slideXml } from './slides.js';
-import { declare, relationshipsXml, XML_DECLARATION } from './xml.js';
-import type { ZipEntry } from './zip.js';
+import { notesMasterXml, slideLayoutXml, slideMasterXml, themeXml } from './skeleton';
+import { notesSlideXml, type SlideSize, slideXml } from './slides';
+import { declare, relationshipsXml, XML_DECLARATION } from './xml';
+import type { ZipEntry } from './zip';
 
 interface SlidePage {
   svg: Buffer;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chooseCanvas, presentationFileName } from './project.js';
+import { chooseCanvas, presentationFileName } from './project';
 
 test.each([
   { why: 'a wanted format', format: 'banner', svg: '<svg viewBox="0 0 1280 720">', size: '1920x1080' },

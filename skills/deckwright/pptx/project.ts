@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
-import { CANVAS_FORMATS } from '../shared/canvasFormats.js';
-import { utcDate } from '../shared/tool.js';
+import { CANVAS_FORMATS } from '../shared/canvasFormats';
+import { utcDate } from '../shared/tool';
 
 interface ProjectInfo {
   name: string;

@@ -1,4 +1,4 @@
-import { declare, XML_DECLARATION } from './xml.js';
+import { declare, XML_DECLARATION } from './xml';
 
 /** What every shape tree begins with. */
 export const TREE_HEADER =

@@ -1,5 +1,5 @@
-import { MASTER_COLOURS, TREE_HEADER } from './skeleton.js';
-import { declare, XML_DECLARATION, xmlEsc } from './xml.js';
+import { MASTER_COLOURS, TREE_HEADER } from './skeleton';
+import { declare, XML_DECLARATION, xmlEsc } from './xml';
 
 /** A size in English Metric Units, the whole numbers in which a presentation measures. */
 export interface SlideSize {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { readZip } from '../testing.js';
-import { crc32, createZip } from './zip.js';
+import { readZip } from '../testing';
+import { crc32, createZip } from './zip';
 
 test('an archive reads back in order, each entry in its smaller form', async () => {
   const texts = { 'a.txt': 'abc', 'b/long.xml': '<a/>'.repeat(5000), 'empty.md': '', 'c.txt': 'c' };

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { CANVAS_FORMATS } from '../shared/canvasFormats.js';
-import { utcDate } from '../shared/tool.js';
-import { normalizeFormat } from './names.js';
+import { CANVAS_FORMATS } from '../shared/canvasFormats';
+import { utcDate } from '../shared/tool';
+import { normalizeFormat } from './names';
 
 const FOLDERS = {
   svg_output: 'raw SVG output',

@@ -1,9 +1,9 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, parse } from 'node:path';
-import { copyTree, ensureUnique } from '../shared/files.js';
-import { messageOf } from '../shared/tool.js';
-import { convertFile, convertWebPage } from './convert.js';
-import { deriveUrlBasename, isUrl } from './webAddress.js';
+import { copyTree, ensureUnique } from '../shared/files';
+import { messageOf } from '../shared/tool';
+import { convertFile, convertWebPage } from './convert';
+import { deriveUrlBasename, isUrl } from './webAddress';
 
 interface ImportSummary {
   archived: string[];

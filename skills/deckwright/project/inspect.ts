@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
-import { listPages } from '../shared/pages.js';
-import { type NameParts, parseProjectName } from './names.js';
+import { listPages } from '../shared/pages';
+import { type NameParts, parseProjectName } from './names';
 
 interface Validation {
   valid: boolean;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseProjectName } from './names.js';
+import { parseProjectName } from './names';
 
 test.each([
   { folder: '季度汇报_ppt169_20260301', name: '季度汇报', format: 'ppt169', date: '2026-03-01' },

@@ -1,4 +1,4 @@
-import { CANVAS_FORMATS } from '../shared/canvasFormats.js';
+import { CANVAS_FORMATS } from '../shared/canvasFormats';
 
 export interface NameParts {
   name: string;

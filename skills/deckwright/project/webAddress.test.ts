@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { deriveUrlBasename, isUrl } from './webAddress.js';
+import { deriveUrlBasename, isUrl } from './webAddress';
 
 test.each([
   { address: 'HTTPS://Example.com', name: 'example.com' },

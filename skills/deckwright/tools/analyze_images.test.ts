@@ -2,7 +2,7 @@ import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { useSkill } from '../testing.js';
+import { useSkill } from '../testing';
 
 const { run, workFolder, writeFiles } = useSkill();
 

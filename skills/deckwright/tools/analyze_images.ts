@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, type Stats, statSync, writeFileSync } from 'node:fs';
 import { dirname, extname, join, resolve } from 'node:path';
-import { getImageDimensions } from '../images/dimensions.js';
-import { CONTENT_AREAS, classifyRatio, computeLayout, type Layout } from '../images/layout.js';
-import { CANVAS_FORMATS } from '../shared/canvasFormats.js';
-import { runMain, startCommand } from '../shared/tool.js';
+import { getImageDimensions } from '../images/dimensions';
+import { CONTENT_AREAS, classifyRatio, computeLayout, type Layout } from '../images/layout';
+import { CANVAS_FORMATS } from '../shared/canvasFormats';
+import { runMain, startCommand } from '../shared/tool';
 
 const IMAGE_EXTS: ReadonlySet<string> = new Set(['.jpg', '.jpeg', '.png', '.gif', '.webp', '.bmp', '.tiff', '.tif']);
 

@@ -5,7 +5,7 @@ import { type Browser, chromium } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { buildIcons } from '../../build.mjs';
-import { findProgram, useSkill } from '../testing.js';
+import { findProgram, useSkill } from '../testing';
 
 const { run, skillFolder, workFolder, writeFiles } = useSkill();
 const icons = join(skillFolder, 'templates/icons');

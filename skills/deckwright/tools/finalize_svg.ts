@@ -1,14 +1,14 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
-import { applyEdits, type Edit } from '../finalize/edits.js';
-import { embedIconsInFile } from '../finalize/icons.js';
-import { fixImageAspectInSvg } from '../finalize/imageAspect.js';
-import { embedImagesInSvg } from '../finalize/imageData.js';
-import { processRoundedRects } from '../finalize/roundedRects.js';
-import { flattenTspanInSvg } from '../finalize/text.js';
-import { copyTree } from '../shared/files.js';
-import { listPages } from '../shared/pages.js';
-import { readArguments, runMain, startCommand } from '../shared/tool.js';
+import { applyEdits, type Edit } from '../finalize/edits';
+import { embedIconsInFile } from '../finalize/icons';
+import { fixImageAspectInSvg } from '../finalize/imageAspect';
+import { embedImagesInSvg } from '../finalize/imageData';
+import { processRoundedRects } from '../finalize/roundedRects';
+import { flattenTspanInSvg } from '../finalize/text';
+import { copyTree } from '../shared/files';
+import { listPages } from '../shared/pages';
+import { readArguments, runMain, startCommand } from '../shared/tool';
 
 interface Step {
   name: string;

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { useSkill } from '../testing.js';
+import { useSkill } from '../testing';
 
 const { run, skillFolder, workFolder } = useSkill();
 

@@ -1,7 +1,7 @@
 import { execSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf, runMain } from '../shared/tool.js';
+import { messageOf, runMain } from '../shared/tool';
 
 const CORE_SCRIPTS = [
   'project_manager',

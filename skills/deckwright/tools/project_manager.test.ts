@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { useSkill } from '../testing.js';
+import { useSkill } from '../testing';
 
 const { run, workFolder } = useSkill();
 

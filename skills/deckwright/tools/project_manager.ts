@@ -1,7 +1,7 @@
-import { initProject } from '../project/create.js';
-import { importSources } from '../project/importSources.js';
-import { getProjectInfo, validateProject } from '../project/inspect.js';
-import { messageOf, runMain, startCommand } from '../shared/tool.js';
+import { initProject } from '../project/create';
+import { importSources } from '../project/importSources';
+import { getProjectInfo, validateProject } from '../project/inspect';
+import { messageOf, runMain, startCommand } from '../shared/tool';
 
 const RULE = '='.repeat(60);
 

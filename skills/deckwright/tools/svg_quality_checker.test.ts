@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { useSkill } from '../testing.js';
+import { useSkill } from '../testing';
 
 const { run, writeFiles } = useSkill();
 

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { checkPage, type Findings } from '../check/checkPage.js';
-import { listPages } from '../shared/pages.js';
-import { messageOf, runMain, startCommand } from '../shared/tool.js';
+import { checkPage, type Findings } from '../check/checkPage';
+import { listPages } from '../shared/pages';
+import { messageOf, runMain, startCommand } from '../shared/tool';
 
 /** How often each kind of error occurred; the first kind whose word is in a message takes it. */
 const CATEGORIES = [

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { needProgram, readZip, runProgram, useSkill } from '../testing.js';
+import { needProgram, readZip, runProgram, useSkill } from '../testing';
 
 const { run, skillFolder, workFolder, writeFiles } = useSkill();
 

@@ -1,12 +1,12 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, parse } from 'node:path';
-import { findNotes, mdToPlainText } from '../notes/speakerNotes.js';
-import { presentationParts } from '../pptx/package.js';
-import { chooseCanvas, getProjectInfo, presentationFileName } from '../pptx/project.js';
-import { createZip } from '../pptx/zip.js';
-import { writeWhole } from '../shared/files.js';
-import { listPages } from '../shared/pages.js';
-import { readArguments, runMain, startCommand } from '../shared/tool.js';
+import { findNotes, mdToPlainText } from '../notes/speakerNotes';
+import { presentationParts } from '../pptx/package';
+import { chooseCanvas, getProjectInfo, presentationFileName } from '../pptx/project';
+import { createZip } from '../pptx/zip';
+import { writeWhole } from '../shared/files';
+import { listPages } from '../shared/pages';
+import { readArguments, runMain, startCommand } from '../shared/tool';
 
 const EMU_PER_PIXEL = 9525;
 

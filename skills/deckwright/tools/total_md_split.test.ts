@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { useSkill } from '../testing.js';
+import { useSkill } from '../testing';
 
 const { run, workFolder, writeFiles } = useSkill();
 

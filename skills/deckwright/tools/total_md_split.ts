@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { join, parse } from 'node:path';
-import { splitSections } from '../notes/sections.js';
-import { listPages } from '../shared/pages.js';
-import { messageOf, readArguments, runMain, startCommand } from '../shared/tool.js';
+import { splitSections } from '../notes/sections';
+import { listPages } from '../shared/pages';
+import { messageOf, readArguments, runMain, startCommand } from '../shared/tool';
 
 const SHOWN_HEADINGS = 10;
 

@@ -1,10 +1,10 @@
 import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { decode } from 'html-entities';
-import { ensureUnique } from '../shared/files.js';
-import { messageOf } from '../shared/tool.js';
-import { downloadImage } from './fetch.js';
-import { findTags, quotedValues } from './markup.js';
+import { ensureUnique } from '../shared/files';
+import { messageOf } from '../shared/tool';
+import { downloadImage } from './fetch';
+import { findTags, quotedValues } from './markup';
 
 /** The address of an image tag: the last one in it, since pages that load pictures late begin with a stand-in. */
 export function imageAddress(tag: string): string | undefined {

@@ -1,4 +1,4 @@
-import { elementsOf, firstElement, removeElements, stripTags } from './markup.js';
+import { elementsOf, firstElement, removeElements, stripTags } from './markup';
 
 interface Container {
   name?: string;

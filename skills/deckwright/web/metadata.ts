@@ -1,6 +1,6 @@
 import { decode } from 'html-entities';
-import { extractMainContent } from './mainContent.js';
-import { findTags, firstElement, quotedValues } from './markup.js';
+import { extractMainContent } from './mainContent';
+import { findTags, firstElement, quotedValues } from './markup';
 
 interface ParsedPage {
   title: string;

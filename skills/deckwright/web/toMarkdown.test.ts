@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { htmlToMarkdown } from './toMarkdown.js';
+import { htmlToMarkdown } from './toMarkdown';
 
 test.each([
   {

@@ -1,5 +1,5 @@
 import { decode } from 'html-entities';
-import { imageAddress } from './images.js';
+import { imageAddress } from './images';
 import {
   type Element,
   elementsOf,
@@ -8,8 +8,8 @@ import {
   removeTags,
   replaceElements,
   replaceTags,
-} from './markup.js';
-import { closeOmitted } from './omittedTags.js';
+} from './markup';
+import { closeOmitted } from './omittedTags';
 
 type Pass = (text: string, images: ReadonlyMap<string, string>) => string;
 

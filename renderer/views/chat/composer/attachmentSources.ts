@@ -1,7 +1,7 @@
 // Where attachments come from, and how each becomes what the model receives: a small picture, or text.
-import type { ChatAttachment } from '../../../../common/chat';
-import type { DocumentParseResult } from '../../../../common/documents';
-import { compressImage, toDataUri } from '../../../shell/images';
+import type { ChatAttachment } from '#common/chat';
+import type { DocumentParseResult } from '#common/documents';
+import { compressImage, toDataUri } from '#shell/pictures/images';
 
 export const IMAGE_EXTENSIONS = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
 export const DOC_EXTENSIONS = ['txt', 'md', 'pdf', 'doc', 'docx', 'xls', 'xlsx', 'csv', 'json'];

@@ -1,6 +1,6 @@
 import { ref } from 'vue';
-import type { DocumentParseResult } from '../../../../common/documents';
-import { translateError } from '../../../shell/errorMessages';
+import type { DocumentParseResult } from '#common/documents';
+import { translateError } from '#shell/errorMessages';
 import type { ChatDraft } from '../stores/drafts';
 import {
   type AttachmentSource,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BillingRule, CloudModel } from '../../../../common/cloud/account';
+import type { BillingRule, CloudModel } from '#common/cloud/account';
 import { effectiveBillingRule, estimateCost } from './cost';
 
 const rule = (cloud_model_id: number, model_id: string) =>

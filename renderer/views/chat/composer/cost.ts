@@ -1,7 +1,7 @@
 // What the next message will cost about, for the account's cloud models.
-import type { BalanceType, BillingRule, CloudModel } from '../../../../common/cloud/account';
-import { splitCloudModelKey } from '../../../../common/cloud/modelKey';
-import { CLOUD_PROVIDER_ID } from '../../../shell/stores/models';
+import type { BalanceType, BillingRule, CloudModel } from '#common/cloud/account';
+import { splitCloudModelKey } from '#common/cloud/modelKey';
+import { CLOUD_PROVIDER_ID } from '#shell/stores/models';
 
 const EXPECTED_OUTPUT_TOKENS = 800;
 const CHARACTERS_OF_AN_ATTACHMENT = 300;

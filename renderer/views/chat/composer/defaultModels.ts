@@ -1,7 +1,7 @@
-import type { ModelChoice } from '../../../../common/records/conversation';
-import { hasCap } from '../../../shell/modelCapabilities';
-import { CLOUD_PROVIDER_ID, useModelStore } from '../../../shell/stores/models';
-import { useSiteConfigStore } from '../../../shell/stores/siteConfig';
+import type { ModelChoice } from '#common/records/conversation';
+import { hasCap } from '#shell/models/modelCapabilities';
+import { CLOUD_PROVIDER_ID, useModelStore } from '#shell/stores/models';
+import { useSiteConfigStore } from '#shell/stores/siteConfig';
 
 /** The first model of the catalogue that can do it; an empty choice while there is none. */
 function firstModelFor(capability: 'chat' | 'image'): ModelChoice {

@@ -1,4 +1,4 @@
-import type { PromptPreset } from '../../../../common/records/promptPreset';
+import type { PromptPreset } from '#common/records/promptPreset';
 
 interface PromptGroup {
   id: string;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { effectScope, nextTick, shallowReactive } from 'vue';
-import type { ImageGenProgressEvent } from '../../../../common/records/imageGeneration';
+import type { ImageGenProgressEvent } from '#common/records/imageGeneration';
 import { useImageTasks } from './imageTasks';
 
 let push: (event: Partial<ImageGenProgressEvent>) => void;

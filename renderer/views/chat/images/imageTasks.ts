@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef, watch } from 'vue';
-import type { ImageGenProgressEvent } from '../../../../common/records/imageGeneration';
+import type { ImageGenProgressEvent } from '#common/records/imageGeneration';
 
 /** A picture that an agent makes behind a conversation. */
 export interface ImageTask {

@@ -1,5 +1,5 @@
 import purifier, { type Config } from 'dompurify';
-import { localFileUrl, toServerUrl } from '../../../../common/localFile';
+import { localFileUrl, toServerUrl } from '#common/localFile';
 import { createCodeBlock } from './codeBlocks';
 import { addJumpButtons } from './jumpLinks';
 import { toHtml } from './markdown';

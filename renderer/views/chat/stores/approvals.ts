@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
-import type { ToolApprovalRequest } from '../../../../common/chat';
+import type { ToolApprovalRequest } from '#common/chat';
 
 /** Tool calls that wait for the user's consent, the newest last. Made when the pages boot: calls wait on any page. */
 export const useApprovalStore = defineStore('approvals', () => {

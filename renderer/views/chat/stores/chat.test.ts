@@ -1,12 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type {
-  AppendedChatMessage,
-  ChatSendRequest,
-  ChatStreamEvent,
-  ToolApprovalRequest,
-} from '../../../../common/chat';
-import type { Message } from '../../../../common/records/conversation';
+import type { AppendedChatMessage, ChatSendRequest, ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
+import type { Message } from '#common/records/conversation';
 import { useApprovalStore } from './approvals';
 import { useChatStore } from './chat';
 

@@ -1,8 +1,8 @@
 import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue';
-import type { AppendedChatMessage, ChatAttachment, ChatSendRequest } from '../../../../common/chat';
-import type { Conversation, Message, ModelChoice } from '../../../../common/records/conversation';
-import { useCloudAuthStore } from '../../../shell/stores/cloudAuth';
+import type { AppendedChatMessage, ChatAttachment, ChatSendRequest } from '#common/chat';
+import type { Conversation, Message, ModelChoice } from '#common/records/conversation';
+import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useApprovalStore } from './approvals';
 import { type ChatDraft, emptyChatDraft } from './drafts';
 import {

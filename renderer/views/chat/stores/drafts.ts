@@ -1,5 +1,5 @@
 import { reactive } from 'vue';
-import type { ChatAttachment } from '../../../../common/chat';
+import type { ChatAttachment } from '#common/chat';
 
 /** What the user has prepared in a conversation and not sent yet. The choices hold for every message while they stay. */
 export interface ChatDraft {

@@ -1,8 +1,8 @@
 // One send: the user's message and the reply as they stand on screen until the stored messages take their place.
 import { shallowReactive } from 'vue';
-import type { ChatAttachment, ChatStreamEvent } from '../../../../common/chat';
-import type { Message } from '../../../../common/records/conversation';
-import { translateError } from '../../../shell/errorMessages';
+import type { ChatAttachment, ChatStreamEvent } from '#common/chat';
+import type { Message } from '#common/records/conversation';
+import { translateError } from '#shell/errorMessages';
 
 /** A message as the page shows it. What the back end does not store begins with "_". */
 export interface ShownMessage extends Message {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ModelProvider } from '../../../../common/modelProvider';
+import type { ModelProvider } from '#common/modelProvider';
 
 let form: typeof import('./providerForm');
 async function load(duomiApiBase?: string) {

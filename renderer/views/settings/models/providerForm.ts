@@ -1,6 +1,6 @@
 // What the form of a model service holds, and how it becomes a record and comes from one.
-import type { CustomParam, ModelProvider, ModelProviderInput } from '../../../../common/modelProvider';
-import { explainJsonError } from '../../../shell/jsonObject';
+import type { CustomParam, ModelProvider, ModelProviderInput } from '#common/modelProvider';
+import { explainJsonError } from '#shell/jsonObject';
 import { DEFAULT_API_BASE, FIXED_MODELS, PROVIDER_TYPES, type ProviderType } from './providerTypes';
 
 export interface ProviderForm {

@@ -1,4 +1,4 @@
-import type { ModelProvider } from '../../../../common/modelProvider';
+import type { ModelProvider } from '#common/modelProvider';
 
 export type ProviderType = ModelProvider['type'];
 

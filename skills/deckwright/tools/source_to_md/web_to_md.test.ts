@@ -3,8 +3,8 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { useSkill } from '../../testing.js';
-import { downloadImage, fetchUrl } from '../../web/fetch.js';
+import { useSkill } from '../../testing';
+import { downloadImage, fetchUrl } from '../../web/fetch';
 
 const { run, workFolder, writeFiles } = useSkill();
 const read = (path: string) => readFileSync(join(workFolder, path), 'utf8');

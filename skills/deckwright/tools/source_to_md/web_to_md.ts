@@ -1,10 +1,10 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
-import { messageOf, runMain, startCommand } from '../../shared/tool.js';
-import { fetchUrl } from '../../web/fetch.js';
-import { processImages, sanitizeFilename } from '../../web/images.js';
-import { extractMetadata, type PageMetadata, parseHTML } from '../../web/metadata.js';
-import { htmlToMarkdown } from '../../web/toMarkdown.js';
+import { messageOf, runMain, startCommand } from '../../shared/tool';
+import { fetchUrl } from '../../web/fetch';
+import { processImages, sanitizeFilename } from '../../web/images';
+import { extractMetadata, type PageMetadata, parseHTML } from '../../web/metadata';
+import { htmlToMarkdown } from '../../web/toMarkdown';
 
 interface CommandLine {
   addresses: string[];

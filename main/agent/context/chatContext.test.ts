@@ -1,0 +1,208 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ChatAttachment, ModelMessage } from '#common/chat';
+import type { BotInput } from '#common/records/bot';
+import type { Conversation, MessageInput } from '#common/records/conversation';
+import { getDatabase } from '#main/core/store/database';
+import { createBot } from '#main/records/bots';
+import { createConversation, getConversation, updateConversationImageModel } from '#main/records/conversations';
+import { addMessage } from '#main/records/messages';
+import { createPersona } from '#main/records/personas';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { type KnowledgeHit, type KnowledgeService, provideKnowledge } from '../knowledgeService';
+import { readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
+import { summaryRequest } from '../turn/conversationUpkeep';
+import { buildContext } from './chatContext';
+import { readRecentMessages } from './history';
+import { upsertSummary } from './summaries';
+
+useTemporaryUserData();
+vi.spyOn(console, 'log').mockImplementation(() => {});
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+let conversation: Conversation;
+beforeEach(() => {
+  conversation = createConversation(createBot({ name: '助手' }).id);
+});
+
+const add = (role: MessageInput['role'], content: string, more: Partial<MessageInput> = {}) =>
+  addMessage({ conversation_id: conversation.id, role, content, ...more });
+const calls = (...ids: string[]) => ({
+  tool_calls: ids.map((id) => ({ id, type: 'function' as const, function: { name: 'f', arguments: '{}' } })),
+});
+const image = (name: string): ChatAttachment => ({
+  id: `id-${name}`,
+  name,
+  type: 'image',
+  data: `data:image/png;${name}`,
+});
+
+function contextOf(
+  input: Partial<BotInput> = {},
+  signal = new AbortController().signal,
+  history = readRecentMessages(conversation.id),
+): Promise<ModelMessage[]> {
+  const bot = createBot({ name: '助手', ...input });
+  return buildContext({
+    bot,
+    conversation: getConversation(conversation.id) as Conversation,
+    modelId: 'm',
+    selection: {
+      skillIds: bot.skill_ids,
+      mcpIds: bot.mcp_ids,
+      promptSkillDirs: [],
+      kbCategoryIds: bot.kb_category_ids,
+      enableImageGen: Boolean(bot.enable_image_gen),
+    },
+    promptSkills: [],
+    workspace: '/workspace',
+    recentImages: () => readRecentImages(conversation.id),
+    history,
+    signal,
+  });
+}
+
+test('tool answers stand directly behind their calls, and exchanges that were cut off are left out whole', () => {
+  add('user', '1');
+  add('assistant', 'half', calls('a', 'b'));
+  add('tool', 'only a', { tool_call_id: 'a' });
+  add('assistant', '[已中断]');
+  add('user', '2');
+  add('assistant', '', calls('a', 'b'));
+  add('user', 'in between');
+  add('tool', 'A', { tool_call_id: 'a' });
+  add('tool', 'B', { tool_call_id: 'b' });
+  add('assistant', '');
+  add('user', '3');
+  const seen = readRecentMessages(conversation.id).map(({ content, tool_calls }) => content || tool_calls.length);
+  expect(seen).toEqual(['1', '[已中断]', '2', 2, 'A', 'B', 'in between', '3']);
+});
+
+test('a long conversation is read back only as far as its newest messages and pictures need', () => {
+  const insert = vi.spyOn(getDatabase(), 'prepare');
+  add('user', 'old', { attachments: Array.from({ length: 14 }, (_, index) => image(String(index))) });
+  for (let index = 0; index < 300; index++) add('assistant', `answer ${index}`);
+  add('user', 'new', { attachments: [image('new'), { name: 'x', type: 'document', data: 'text' }] });
+  insert.mockClear();
+  expect(readRecentMessages(conversation.id).map(({ content }) => content)).toEqual([
+    ...Array.from({ length: 11 }, (_, index) => `answer ${289 + index}`),
+    'new',
+  ]);
+  expect(insert).toHaveBeenCalledTimes(1);
+  expect(readRecentImages(conversation.id).map(({ name }) => name)).toEqual([
+    'new',
+    ...Array.from({ length: 11 }, (_, index) => String(13 - index)),
+  ]);
+});
+
+test('pictures and documents of a message follow its text; a long document is cut when it cannot be searched', async () => {
+  const document = (length: number): ChatAttachment => ({ name: 'd.txt', type: 'document', data: 'x'.repeat(length) });
+  add('user', '看', { attachments: [document(8000), image('p'), document(20_000)] });
+  expect((await contextOf()).at(-1)).toEqual({
+    role: 'user',
+    content: [
+      { type: 'text', text: '看' },
+      { type: 'text', text: `[d.txt]\n${'x'.repeat(8000)}` },
+      { type: 'image_url', image_url: { url: 'data:image/png;p' } },
+      { type: 'text', text: `[d.txt]\n${'x'.repeat(8000)}\n...(truncated, 20000 chars total)` },
+    ],
+  });
+});
+
+test('the system messages tell of persona, pictures and summary', async () => {
+  updateConversationImageModel(conversation.id, 'provider', 'painter');
+  upsertSummary(conversation.id, '用户喜欢猫', 5);
+  add('user', '画', { attachments: [image('cat')] });
+  const persona_id = createPersona({ name: 'p', system_prompt: '你是画家' }).id;
+  const [base, summary] = (await contextOf({ persona_id, enable_image_gen: 1 })).map(({ content }) => content);
+  for (const part of ['模型: m', '/workspace', '- model_id: painter', '1. id=id-cat, name=cat'])
+    expect(base).toContain(part);
+  expect(base).toMatch(/你是画家$/);
+  expect(summary).toBe('以下是之前对话的摘要，请在回答时参考：\n用户喜欢猫');
+});
+
+const knowledge: KnowledgeService = {
+  listCategories: () => [{ id: 'k', name: '手册' }],
+  listKnowledgeBases: () => [
+    { id: 'd1', name: '说明书', status: 'ready' },
+    { id: 'd2', name: '草稿', status: 'pending' },
+  ],
+  embedText: async (text) => ({ embedding: [text.length] }),
+  embedBatch: async (texts) => ({ embeddings: texts.map((text) => ({ embedding: [text.includes('答案') ? 1 : 0] })) }),
+  cosineSimilarity: (_, [score = 0]) => score,
+  searchHybrid: () => [],
+  executeKbTool: async () => ({}),
+};
+
+test('the question is looked up in the knowledge base together with what was said before', async () => {
+  const found: KnowledgeHit[] = [{ chunk: { id: 'c', knowledge_base_id: 'd1', content: '按红键' }, score: 0.81239 }];
+  const embedText = vi.fn(knowledge.embedText);
+  const searchHybrid = vi.fn(() => found);
+  provideKnowledge({ ...knowledge, embedText, searchHybrid });
+  for (const text of ['很早', '你好', '再说']) {
+    add('user', text);
+    add('assistant', `答${text}`);
+  }
+  add('user', '怎么关机');
+  const history = readRecentMessages(conversation.id);
+  add('assistant', '[上一轮已被新消息中断]');
+  const context = await contextOf({ kb_category_ids: ['k'], kb_only: 1 }, undefined, history);
+  const [base, chunks, only] = context.map(({ content }) => content);
+  expect(embedText.mock.calls[0]?.[0]).toBe('Q: 你好\nA: 答你好\nQ: 再说\nA: 答再说\nQ: 怎么关机');
+  expect(searchHybrid).toHaveBeenCalledWith(expect.anything(), '怎么关机', ['d1'], 5, 0.3);
+  expect(base).toContain('- 分类「手册」(1 个就绪文档, 另 1 个待向量化): 说明书');
+  expect(chunks).toContain('[1] (相关度 0.812, 来源: 说明书)\n按红键');
+  expect(only).toContain('知识库中未找到相关信息');
+});
+
+test('a failed look-up is told to the model; a cancelled one ends the turn', async () => {
+  const handle = new AbortController();
+  provideKnowledge({ ...knowledge, embedText: () => Promise.reject(new Error('no service')) });
+  add('user', '问');
+  expect((await contextOf({ kb_category_ids: ['k'] }))[1]?.content).toContain('知识库初次检索失败：no service');
+  handle.abort();
+  await expect(contextOf({ kb_category_ids: ['k'] }, handle.signal)).rejects.toThrow('Aborted');
+});
+
+test('the fitting parts of a long document are found once and remembered', async () => {
+  const embedBatch = vi.fn(knowledge.embedBatch);
+  provideKnowledge({ ...knowledge, embedBatch });
+  const data = `${'无关'.repeat(4500)}答案是42${'无关'.repeat(500)}`;
+  add('user', '答案？', { attachments: [{ name: 'd', type: 'document', data }] });
+  const [first, second] = [await contextOf(), await contextOf()];
+  expect(JSON.stringify(first.at(-1))).toMatch(/\(d: 23 chunks, showing top 8 relevant\).{0,600}答案是42/);
+  expect(second).toEqual(first);
+  expect(embedBatch).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  { why: 'ids in one text', args: { ref_image_ids: 'id-b, id-c, gone' }, text: '', expected: ['b', 'c'] },
+  {
+    why: 'a name that two pictures share means the older',
+    args: { ref_image_ids: ['same'] },
+    text: '',
+    expected: ['a'],
+  },
+  { why: 'words about a picture', args: {}, text: '把这张改亮', expected: ['d', 'c', 'b', 'a'] },
+  { why: 'no word about a picture', args: { prompt: 'a cat', ref_images: ['AAAA'] }, text: '画猫', expected: [] },
+  { why: 'pictures of this message', args: {}, text: '画猫', current: ['d'], expected: ['d'] },
+])('references of an order: $why', ({ args, text, expected, current = [] }) => {
+  const ref = (name: string) => ({
+    id: `id-${name}`,
+    name: 'ab'.includes(name) ? 'same' : name,
+    data: name,
+    messageId: '',
+  });
+  expect(resolveImageGenRefImages(args, ['d', 'c', 'b', 'a'].map(ref), current.map(ref), text)).toEqual(expected);
+});
+
+test('a summary stays within the model by leaving out the oldest lines', () => {
+  const older = Array.from({ length: 100 }, (_, index) => ({
+    role: 'user' as const,
+    content: `第${index}句${'话'.repeat(50)}`,
+  }));
+  const text = summaryRequest(older, '旧摘要', 2000)[1]?.content as string;
+  expect(text).toMatch(/^之前的摘要：旧摘要\n\n需要摘要的对话：\n用户: 第\d+句/);
+  expect(text).toContain('第99句');
+  expect(text).not.toContain('第50句');
+  expect(summaryRequest([{ role: 'user', content: '长'.repeat(9000) }], '', 2000)[1]?.content).toContain('用户: 长长');
+});

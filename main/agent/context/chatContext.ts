@@ -1,0 +1,51 @@
+// What a turn gives to the model: system messages, then as much of the conversation as fits.
+import type { ModelMessage } from '#common/chat';
+import type { Message } from '#common/records/conversation';
+import { getSpokenMessages } from '#main/records/messages';
+import { excerptDocument } from './documentExcerpts';
+import { toModelMessage } from './history';
+import { KNOWLEDGE_ONLY, retrieveKnowledge } from './knowledgeContext';
+import { estimateMessagesTokens, fitToBudget, getModelPromptBudget } from './promptBudget';
+import { getSummary } from './summaries';
+import { buildSystemPrompt, type PromptSubject } from './systemPrompt';
+
+interface ContextSubject extends PromptSubject {
+  /** The newest stored messages, the one to be answered last. */
+  history: Message[];
+  signal: AbortSignal;
+}
+
+export async function buildContext(subject: ContextSubject): Promise<ModelMessage[]> {
+  const { bot, conversation, modelId, selection, promptSkills, history, signal } = subject;
+  const { kbCategoryIds } = selection;
+  const question = history.at(-1);
+  const summary = getSummary(conversation.id)?.summary;
+  const system = [
+    buildSystemPrompt(subject),
+    kbCategoryIds.length &&
+      (await retrieveKnowledge(kbCategoryIds, question?.content ?? '', spokenBefore(question), signal)),
+    kbCategoryIds.length && bot.kb_only && KNOWLEDGE_ONLY,
+    promptSkills.length &&
+      `你有以下 Skills 技能可用：${promptSkills.map(({ name }) => name).join(', ')}。当用户的请求与某个技能匹配时，` +
+        '必须先调用 use_skill 加载该技能的完整说明，然后严格按照说明执行，不要直接回答。',
+    summary && `以下是之前对话的摘要，请在回答时参考：\n${summary}`,
+  ]
+    .filter((content) => typeof content === 'string' && content !== '')
+    .map((content): ModelMessage => ({ role: 'system', content: content as string }));
+
+  const window = await Promise.all(
+    history.map((message) =>
+      toModelMessage(message, (attachment, owner, index) => excerptDocument(attachment, owner, index, signal)),
+    ),
+  );
+  return [...system, ...fitToBudget(window, getModelPromptBudget(modelId) - estimateMessagesTokens(system))];
+}
+
+/** Without what a replaced turn has stored after the question. */
+function spokenBefore(question: Message | undefined) {
+  const spoken = getSpokenMessages(question?.conversation_id ?? '');
+  return spoken.slice(
+    0,
+    spoken.findIndex(({ id }) => id === question?.id),
+  );
+}

@@ -1,0 +1,115 @@
+import { fileURLToPath } from 'node:url';
+import { expect, test, vi } from 'vitest';
+import type { McpTool } from '#common/records/mcpServer';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { createSkill, updateSkill } from '../function-skills/skills';
+import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
+import { createPromptSkillFromContent } from '../prompt-skills/promptSkills';
+import type { ToolContext } from './toolContext';
+import { buildToolSummary, buildToolsList, enabledPromptSkills, executeToolCall, parseArguments } from './tools';
+
+const workspace = useTemporaryUserData();
+vi.spyOn(console, 'error').mockImplementation(() => {});
+const context: ToolContext = {
+  selection: { skillIds: [], mcpIds: [], promptSkillDirs: [], kbCategoryIds: [], enableImageGen: false },
+  conversationId: 'c',
+  requestId: 'r',
+  window: null,
+  signal: new AbortController().signal,
+  workspace,
+};
+const run = (name: string, args: unknown, selection = context.selection) => {
+  const call = { id: '', type: 'function' as const, function: { name, arguments: JSON.stringify(args) } };
+  return executeToolCall(call, parseArguments(call), { ...context, selection });
+};
+
+test('a document is read as text, and a broken one tells why it is not', async () => {
+  const fixture = (name: string) => fileURLToPath(new URL(`../../knowledge/fixtures/${name}`, import.meta.url));
+  const path = fixture('plan.docx');
+  expect(await run('file_ops', { action: 'read', path })).toMatchObject({ path, parser: 'docx', workspace });
+  expect(await run('file_ops', { action: 'read', path: fixture('empty.docx') })).toMatchObject({
+    error: expect.stringContaining('未从文档中提取到可读文字'),
+  });
+});
+
+test('the knowledge base and pictures fail with a text for model and user until they exist', async () => {
+  expect(await run('kb_search', { query: 'x' })).toEqual({ error: '知识库检索暂时不可用' });
+});
+
+test('an agent has the function skills that are its own and enabled', async () => {
+  const add = (fnName: string, implementation: string) =>
+    createSkill({ name: fnName, description: '', function_def: { name: fnName }, implementation }).id;
+  const skillIds = [add('double', 'return args.x * 2'), add('fails', 'throw new Error("no")'), add('off', '')];
+  add('other', '');
+  updateSkill(skillIds[2] ?? '', { enabled: false });
+  const selection = { ...context.selection, promptSkillDirs: ['none'], skillIds };
+  expect(buildToolsList(selection, []).map((tool) => tool.function.name)).toEqual([
+    'file_ops',
+    'run_command',
+    ...['fails', 'double'], // newest first
+  ]);
+  expect(await run('double', { x: 21 }, selection)).toBe(42);
+  expect(await run('fails', {}, selection)).toEqual({ error: 'no' });
+  expect(await run('off', {}, selection)).toEqual({ error: 'Tool off not found' });
+});
+
+test('prompt skills are offered by name, and loading one gives its instructions', async () => {
+  const first = await createPromptSkillFromContent('Pdf tools', 'Works with PDF', 'Do this.');
+  const second = await createPromptSkillFromContent('Pdf tools', 'Works better', 'Do that.');
+  const selection = { ...context.selection, promptSkillDirs: [second.dirName] };
+  const offered = (dirs: string[]) =>
+    enabledPromptSkills(dirs).then((skills) => buildToolsList(selection, skills).at(-1)?.function);
+  expect(await offered([second.dirName])).toMatchObject({
+    name: 'use_skill',
+    description: expect.stringMatching(/\n- Pdf tools: Works better$/),
+    parameters: { properties: { skill_name: { enum: ['Pdf tools'] } } },
+  });
+  expect((await offered([first.dirName, second.dirName]))?.description).toMatch(/\n- Pdf tools: Works with PDF$/);
+  expect(await run('use_skill', { skill_name: 'Pdf tools' }, selection)).toMatch(
+    /^\[Skill loaded: Pdf tools\]\n\[Skill资源目录\]: .+\n\[工作区目录\]: .+\n\n.+\n\n---\n[\s\S]+Do that\.$/,
+  );
+  expect(await run('use_skill', {}, selection)).toEqual({ error: 'Skill "" not found or disabled' });
+});
+
+test('the tools of MCP servers are offered once by name, and never under a reserved one', async () => {
+  const add = (name: string, tools: McpTool[], enabled = true) => {
+    const { id } = createMcpServer({ name, command: 'nothing-to-start' });
+    updateMcpServer(id, { tools, enabled });
+    return id;
+  };
+  const schema = (name: string) => ({ type: 'object', properties: { [name]: { type: 'string' } } });
+  const selection = {
+    ...context.selection,
+    promptSkillDirs: ['none'],
+    mcpIds: [
+      add('first', [{ name: 'search', inputSchema: schema('a') }, { name: 'run_command' }, { name: 'use_skill' }]),
+      add('second', [
+        { name: 'search', inputSchema: schema('b') },
+        { name: 'now', ...{ title: 'Now', annotations: {} } },
+      ]),
+      add('disabled', [{ name: 'hidden' }], false),
+      'gone',
+    ],
+  };
+  const offered = buildToolsList(selection, []).map((tool) => tool.function);
+  expect(offered.map(({ name }) => name)).toEqual(['file_ops', 'run_command', 'search', 'now']);
+  expect(offered[2]?.parameters).toEqual(schema('a'));
+  expect(offered[3]).toEqual({
+    name: 'now',
+    parameters: { type: 'object', properties: { _placeholder: expect.anything() } },
+  });
+  expect(await run('search', {}, selection)).toEqual({
+    error: expect.stringMatching(/^MCP tool search failed: Failed to start/),
+  });
+  expect(await run('hidden', {}, selection)).toEqual({ error: 'Tool hidden not found' });
+});
+
+test.each([
+  ['image_gen', { status: 'pending' }, '已提交生图任务，正在后台生成…'],
+  ['image_gen', { error: 'x'.repeat(90) }, `生成失败：${'x'.repeat(80)}`],
+  ['image_gen', { success: true, path: 'C:\\pictures\\cat.png' }, '图片已生成 cat.png'],
+  ['file_ops', 'x'.repeat(150), `${'x'.repeat(100)}...`],
+  ['file_ops', { ok: 1 }, '{"ok":1}'],
+])('the summary of a %s result', (name, result, summary) => {
+  expect(buildToolSummary(name, result, JSON.stringify(result))).toBe(summary);
+});

@@ -1,0 +1,358 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
+import type { Bot, BotInput } from '#common/records/bot';
+import type { Conversation } from '#common/records/conversation';
+import { setCloudToken } from '#main/cloud/cloudLogin';
+import { createBot } from '#main/records/bots';
+import {
+  createConversation,
+  deleteConversation,
+  getConversation,
+  updateConversationTitle,
+  workspacePath,
+} from '#main/records/conversations';
+import { addMessage, getMessages } from '#main/records/messages';
+import { provideTurnCancel } from '#main/records/turns';
+import { startTestModel, type TestModel } from '#main/testing/modelService';
+import { isAlive } from '#main/testing/processes';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { createTestWindow, type TestWindow } from '#main/testing/window';
+import { getSummary } from '../context/summaries';
+import { provideImageGeneration } from '../imageService';
+import { respondToolApproval } from '../tools/approvals';
+import { sendMessage } from './chatTurn';
+import { cancelChat, cancelTurnsAndWait, isChatActive } from './runningTurns';
+
+const folder = useTemporaryUserData();
+let model: TestModel;
+let window: TestWindow;
+let bot: Bot;
+let conversation: Conversation;
+
+beforeAll(async () => {
+  model = await startTestModel();
+  vi.stubEnv('TRELLISK_CLOUD', model.url);
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  setCloudToken('token');
+  provideTurnCancel(cancelTurnsAndWait);
+});
+afterAll(() => model.stop());
+beforeEach(() => {
+  model.requests = [];
+  model.replies = [];
+  model.answerWhole = () => '';
+  window = createTestWindow();
+  useBot({ tool_approval: 'off' });
+});
+
+function useBot(input: Partial<BotInput>) {
+  bot = createBot({ name: '助手', model_id: 'm', ...input });
+  conversation = createConversation(bot.id);
+}
+
+const send = (content: string, more: { requestId?: string; deadlineMs?: number } = {}) =>
+  sendMessage(
+    window,
+    { conversationId: conversation.id, botId: bot.id, content, requestId: more.requestId },
+    more.deadlineMs,
+  );
+const stored = () => getMessages(conversation.id).map(({ role, content }) => `${role}: ${content}`);
+const events = () =>
+  window.pushed.flatMap(({ event, payload }) => (event === 'chat:stream' ? [payload as ChatStreamEvent] : []));
+const eventTypes = () => events().map(({ type }) => type);
+const toolResults = (request: number) =>
+  model.requests[request]?.messages.flatMap((message) => (message.role === 'tool' ? [message.content] : [])) ?? [];
+const command = (script: string) => ({ command: `node -e ${JSON.stringify(script)}` });
+
+test('an agent writes a program, runs it, reads the error, mends it and answers', async () => {
+  model.replies = [
+    {
+      content: '我先写程序。',
+      calls: [['file_ops', { action: 'write', path: 'sum.js', content: 'console.log(1 +)' }]],
+    },
+    { calls: [['run_command', { command: 'node sum.js' }]] },
+    { calls: [['file_ops', { action: 'write', path: 'sum.js', content: 'console.log(1 + 2)' }]] },
+    {
+      calls: [
+        ['run_command', { command: 'node sum.js' }],
+        ['nothing', '{broken'],
+      ],
+    },
+    { content: '结果是 3。' },
+  ];
+  await send('算一下', { requestId: 'r1' });
+  expect(toolResults(2).at(-1)).toContain('SyntaxError');
+  expect(toolResults(4).slice(-2)).toEqual([
+    expect.stringContaining('"stdout":"3\\n"'),
+    '{"error":"Tool nothing not found"}',
+  ]);
+  expect(stored().at(-1)).toBe('assistant: 结果是 3。');
+  expect(readFileSync(join(workspacePath(conversation.id), 'sum.js'), 'utf8')).toBe('console.log(1 + 2)');
+  expect(eventTypes().slice(0, 6)).toEqual(['content', 'done', 'tool_start', 'tool_result', 'tool_done', 'done']);
+  expect(eventTypes().slice(-2)).toEqual(['content', 'done']);
+  expect(events().every(({ requestId }) => requestId === 'r1')).toBe(true);
+  expect(isChatActive(conversation.id)).toBe(false);
+});
+
+test.each([
+  { why: 'no such agent', request: () => ({ botId: 'x' }), message: 'Bot not found' },
+  { why: 'no such conversation', request: () => ({ conversationId: 'x' }), message: 'Conversation not found' },
+  { why: 'no model', request: () => ({ botId: createBot({ name: 'x' }).id }), message: '未选择对话模型' },
+])('$why: the message is refused and nothing is stored', async ({ request, message }) => {
+  const given = { conversationId: conversation.id, botId: bot.id, content: '你好', ...request() };
+  await expect(sendMessage(window, given)).rejects.toThrow(message);
+  expect(stored()).toEqual([]);
+  expect(window.pushed).toEqual([]);
+});
+
+test('no call under consent runs before the user has answered; a refusal is told to the model', async () => {
+  useBot({ tool_approval: 'destructive' });
+  const target = join(workspacePath(conversation.id), 'a.txt');
+  const asked: ToolApprovalRequest[] = [];
+  window.onPush('chat:toolApproval', (request) => {
+    asked.push(request);
+    expect(existsSync(target)).toBe(false);
+    setTimeout(() => respondToolApproval(request.request_id, request.tool === 'file_ops'), 20);
+  });
+  model.replies = [
+    {
+      calls: [
+        ['file_ops', { action: 'write', path: 'a.txt', content: 'new' }],
+        ['run_command', command('1')],
+        ['file_ops', { action: 'exists', path: 'a.txt' }],
+      ],
+    },
+    { content: '好' },
+  ];
+  await send('写文件');
+  expect(asked.map(({ tool, preview }) => [tool, preview?.newContent])).toEqual([
+    ['file_ops', 'new'],
+    ['run_command', undefined],
+  ]);
+  expect(readFileSync(target, 'utf8')).toBe('new');
+  expect(toolResults(1)[1]).toBe('{"error":"用户拒绝了该工具调用","tool":"run_command"}');
+  expect(events().find(({ type }) => type === 'tool_result')).toMatchObject({ summary: '[已拒绝]' });
+  expect(respondToolApproval(asked[0]?.request_id ?? '', true)).toBe(false);
+});
+
+test('a waiting approval is refused when its page goes', async () => {
+  useBot({ tool_approval: 'all' });
+  window.onPush('chat:toolApproval', () => setImmediate(window.leavePage));
+  model.replies = [{ calls: [['run_command', command('1')]] }, { content: '好' }];
+  await send('运行');
+  expect(toolResults(1)[0]).toContain('用户拒绝了该工具调用');
+});
+
+const busyTurn = () => {
+  const marker = join(workspacePath(conversation.id), 'started');
+  model.replies = [{ calls: [['run_command', { command: 'echo $$ > started; exec sleep 60' }]] }];
+  return () => vi.waitFor(() => Number(readFileSync(marker, 'utf8')) || Promise.reject(), { timeout: 10_000 });
+};
+test.each([
+  { why: 'the user', end: () => cancelChat(conversation.id), last: '[已中断]', type: 'aborted' },
+  {
+    why: 'the time limit',
+    end: () => {},
+    deadlineMs: 1500,
+    last: '[Error] 本轮 Agent 执行已超过 30 分钟硬上限，已自动中断',
+    type: 'error',
+  },
+  {
+    why: 'a newer message',
+    end: () => {
+      model.replies = [{ content: '新回答' }];
+      void send('新问题');
+    },
+    last: '[上一轮已被新消息中断]',
+    type: 'aborted',
+  },
+])(
+  '$why ends a turn in the middle of a command, with everything it started',
+  async ({ end, deadlineMs, last, type }) => {
+    const started = busyTurn();
+    const turn = send('运行', { requestId: 'old', deadlineMs });
+    const pid = await started();
+    end();
+    await turn;
+    await cancelTurnsAndWait();
+    expect(stored()).toContain(`assistant: ${last}`);
+    expect(getMessages(conversation.id).filter(({ role }) => role === 'tool')).toEqual([]);
+    expect(events().findLast(({ requestId }) => requestId === 'old')?.type).toBe(type);
+    await expect.poll(() => isAlive(pid)).toBe(false);
+  },
+);
+
+test('whoever waits for the turns to end is not kept by a message that comes meanwhile', async () => {
+  const started = busyTurn();
+  const first = send('运行');
+  await started();
+  const ended = cancelTurnsAndWait();
+  model.replies = [() => {}];
+  const second = send('再来');
+  await ended;
+  expect(isChatActive(conversation.id)).toBe(false);
+  await Promise.all([first, second]);
+});
+
+test('a conversation deleted in the middle of a turn is gone for good', async () => {
+  const started = busyTurn();
+  const turn = send('运行');
+  await started();
+  expect(await deleteConversation(conversation.id)).toBe(true);
+  await turn;
+  expect(existsSync(workspacePath(conversation.id))).toBe(false);
+  expect(getConversation(conversation.id)).toBeNull();
+});
+
+test('a newer message ends the running turn, does not see its end and is answered', async () => {
+  let firstIsAsked = () => {};
+  const asked = new Promise<void>((resolve) => {
+    firstIsAsked = resolve;
+  });
+  model.replies = [() => firstIsAsked(), { content: '第二个回答' }];
+  const first = send('第一', { requestId: 'a' });
+  await asked;
+  await Promise.all([first, send('第二', { requestId: 'b' })]);
+  expect(stored()).toEqual(['user: 第一', 'user: 第二', 'assistant: [上一轮已被新消息中断]', 'assistant: 第二个回答']);
+  expect(model.requests[1]?.messages.slice(-2).map(({ content }) => content)).toEqual(['第一', '第二']);
+  expect(cancelChat(conversation.id, 'a')).toBe(false);
+});
+
+test('a model that fails for good ends the turn with its reason', async () => {
+  model.replies = [(response) => response.writeHead(429).end('slow down')];
+  await send('你好');
+  expect(stored()).toEqual(['user: 你好', 'assistant: [Error] LLM API error 429: slow down']);
+  expect(events()).toMatchObject([{ type: 'error', error: 'LLM API error 429: slow down' }]);
+});
+
+test('after 25 rounds of calls the model answers without tools', async () => {
+  model.replies = Array.from({ length: 25 }, () => ({ calls: [['file_ops', { action: 'exists', path: 'x' }]] }));
+  model.replies.push({ content: '到此为止' });
+  await send('一直查');
+  expect(model.requests).toHaveLength(26);
+  expect(model.requests.map(({ tools }) => tools?.length ?? 0)).toEqual([...Array(25).fill(2), 0]);
+  expect(stored().at(-1)).toBe('assistant: 到此为止');
+});
+
+test('an agent can delete its whole folder and go on, and reads numbers that JSON does not know', async () => {
+  useBot({ tool_approval: 'off', skill_ids: ['builtin_calculator'] });
+  model.replies = [
+    { calls: [['file_ops', { action: 'delete', path: '.' }]] },
+    {
+      calls: [
+        ['run_command', command('1')],
+        ['calculator', { expression: '1 / 0' }],
+      ],
+    },
+    { content: '好' },
+  ];
+  await send('清空');
+  expect(toolResults(2).slice(1)).toEqual([
+    expect.stringContaining('"exit_code":0'),
+    '{"expression":"1 / 0","result":"Infinity"}',
+  ]);
+});
+
+test('a long result is cut for the model and the store', async () => {
+  writeFileSync(join(workspacePath(conversation.id), 'long.txt'), '字'.repeat(12_001));
+  model.replies = [{ calls: [['file_ops', { action: 'read', path: 'long.txt' }]] }, { content: '好' }];
+  await send('读');
+  expect(toolResults(1)[0]?.slice(12_000)).toMatch(/^\n\.\.\.\[tool result truncated, 12\d{3} chars total\]$/);
+});
+
+test('an ordered picture ends the turn, and appears in the conversation and its folder when it is ready', async () => {
+  useBot({ enable_image_gen: 1 });
+  writeFileSync(join(folder, 'made.png'), 'png');
+  let finish = () => {};
+  const orders: unknown[] = [];
+  provideImageGeneration(async (options) => {
+    orders.push(options);
+    await new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    return [{ status: 'done', error: '', result_path: 'made.png' }];
+  });
+  const order = {
+    action: 'generate',
+    prompt: '一只[猫]\n(坐着)',
+    model_provider_id: 'p',
+    model_id: 'i',
+    output_filename: 'cat (1)',
+  };
+  model.replies = [
+    {
+      calls: [
+        ['image_gen', order],
+        ['file_ops', { action: 'list', path: '.' }],
+      ],
+    },
+  ];
+  const image = 'data:image/png;base64,AAAA';
+  await sendMessage(window, {
+    conversationId: conversation.id,
+    botId: bot.id,
+    content: '照着画',
+    attachments: [{ name: 'a.png', type: 'image', data: image }],
+  });
+  expect(stored().at(-1)).toMatch(/^assistant: 已为你提交生图任务/);
+  expect(orders).toMatchObject([{ prompt: order.prompt, quality: 'auto', size: '1:1', refImages: [image] }]);
+  finish();
+  await expect.poll(() => window.pushed.at(-1)?.event).toBe('chat:appendMessage');
+  const copy = join(workspacePath(conversation.id), 'images', 'cat (1).png');
+  expect(readFileSync(copy, 'utf8')).toBe('png');
+  const address = encodeURIComponent(copy).replace('(', '%28').replace(')', '%29');
+  expect(stored().at(-1)).toBe(`assistant: ![一只 猫  (坐着)](local-file://img?p=${address})`);
+});
+
+test('a conversation names itself, but keeps a title of the user', async () => {
+  model.answerWhole = () => '「一二三四五六七八九十一二三四五六七」';
+  const title = '一二三四五六七八九十一二三四五';
+  model.replies = [{ content: '你好' }, { content: '你好' }];
+  await send('你好');
+  await expect.poll(() => getConversation(conversation.id)?.title).toBe(title);
+  const payload = { conversationId: conversation.id, title };
+  expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
+
+  conversation = createConversation(bot.id);
+  const asked = new Promise((resolve) => {
+    model.answerWhole = () => {
+      updateConversationTitle(conversation.id, '我的标题');
+      setTimeout(resolve, 50);
+      return '自动标题';
+    };
+  });
+  await send('你好');
+  await asked;
+  expect(getConversation(conversation.id)?.title).toBe('我的标题');
+});
+
+test('what has become too long for the model is summed up, from the thirteenth message on', async () => {
+  const summaryRequests: string[] = [];
+  model.answerWhole = ({ messages }) => {
+    const text = String(messages[1]?.content);
+    if (!text.includes('需要摘要的对话：')) return '';
+    summaryRequests.push(text);
+    return `摘要${summaryRequests.length}`;
+  };
+  for (let index = 0; index < 6; index++) {
+    model.replies = [{ content: `答${index}` }];
+    await send(`问${index}`);
+  }
+  addMessage({ conversation_id: conversation.id, role: 'assistant', content: '图片' });
+  for (const round of [1, 2]) {
+    model.replies = [{ content: '好' }];
+    await send('继续');
+    await expect.poll(() => getSummary(conversation.id)?.summary).toBe(`摘要${round}`);
+  }
+  expect(summaryRequests).toEqual([
+    '需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1',
+    '之前的摘要：摘要1\n\n需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1\nAI: 答1\n用户: 问2',
+  ]);
+  expect(model.requests.at(-1)?.messages).toContainEqual({
+    role: 'system',
+    content: '以下是之前对话的摘要，请在回答时参考：\n摘要1',
+  });
+});

@@ -1,0 +1,206 @@
+// One exchange between the user and an agent: from the stored question to the stored answer, whatever happens between.
+import { randomUUID } from 'node:crypto';
+import { setMaxListeners } from 'node:events';
+import type { ChatAttachment, ChatSendRequest, ChatStreamEvent, ModelMessage } from '#common/chat';
+import type { AskingWindow } from '#common/operations';
+import type { Bot } from '#common/records/bot';
+import type { Conversation, Message, MessageInput } from '#common/records/conversation';
+import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
+import { callLLM, type ToolDefinition } from '#main/models/callLLM';
+import { getBot } from '#main/records/bots';
+import { getConversation } from '#main/records/conversations';
+import { addMessage } from '#main/records/messages';
+import { buildContext } from '../context/chatContext';
+import { readRecentMessages } from '../context/history';
+import { estimateMessagesTokens } from '../context/promptBudget';
+import { prepareMcpTools } from '../mcp/mcpProcesses';
+import { collectImageAttachmentRefs, readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
+import type { ToolContext } from '../tools/toolContext';
+import { buildToolsList, enabledPromptSkills } from '../tools/tools';
+import { getWorkspaceDir } from '../workspace/workspace';
+import { maybeGenerateSummary, maybeGenerateTitle } from './conversationUpkeep';
+import {
+  cancelReasonOf,
+  forgetChatCancel,
+  isChatRequestCanceled,
+  type RunningTurn,
+  registerTurn,
+  trackTurnWork,
+  unregisterTurn,
+} from './runningTurns';
+import { runToolRound } from './toolRound';
+
+const AGENT_HARD_DEADLINE_MS = 30 * 60_000;
+const MAX_TOOL_ROUNDS = 25;
+const IMAGE_REPLY = '已为你提交生图任务，约 30-90 秒后图片会自动出现在对话和右上角。';
+const DEADLINE_ERROR = '本轮 Agent 执行已超过 30 分钟硬上限，已自动中断';
+
+export interface ChatTurn extends ToolContext {
+  bot: Bot;
+  conversation: Conversation;
+  providerId: string;
+  modelId: string;
+  userMessage: Message;
+  push(event: ChatStreamEvent): void;
+  /** The pictures that an order may take along. */
+  referenceImages(args: Record<string, unknown>): string[];
+}
+
+/** Serves `chat:sendMessage`. Fails only where no turn can start; how a turn ended is told by events and messages. */
+export async function sendMessage(
+  window: AskingWindow | null,
+  request: ChatSendRequest,
+  deadlineMs = AGENT_HARD_DEADLINE_MS,
+): Promise<void> {
+  const { conversationId, content } = request;
+  const bot = getBot(request.botId);
+  if (!bot) throw new Error('Bot not found');
+  const conversation = getConversation(conversationId);
+  if (!conversation) throw new Error('Conversation not found');
+  const providerId = conversation.active_model_provider_id || bot.model_provider_id || 'cloud:default';
+  const modelId = conversation.active_model_id || bot.model_id;
+  if (!modelId) throw new Error('未选择对话模型，请在输入框左下角选择模型');
+
+  const workspace = getWorkspaceDir(conversationId);
+
+  const requestId = request.requestId || `chat_${randomUUID()}`;
+  forgetChatCancel(requestId);
+  // From here to the history without a pause: a newer message must find this turn registered, and this turn must not
+  // see what an older one still stores.
+  const attachments = normalizeAttachments(request.attachments);
+  const userMessage = addMessage({ conversation_id: conversationId, role: 'user', content, attachments });
+  const entry: RunningTurn = { requestId, handle: new AbortController() };
+  setMaxListeners(0, entry.handle.signal); // every call of a round listens
+  registerTurn(conversationId, entry);
+
+  const push = (event: ChatStreamEvent) => {
+    if (event.type !== 'aborted' && isChatRequestCanceled(requestId)) return;
+    window?.push('chat:stream', { ...event, conversationId, requestId });
+  };
+  const turn: ChatTurn = {
+    bot,
+    conversation,
+    providerId,
+    modelId,
+    userMessage,
+    conversationId,
+    requestId,
+    window,
+    signal: entry.handle.signal,
+    workspace,
+    selection: {
+      skillIds: request.overrideSkillIds ?? bot.skill_ids,
+      mcpIds: request.overrideMcpIds ?? bot.mcp_ids,
+      promptSkillDirs: request.overridePromptSkillDirs ?? bot.prompt_skill_dirs,
+      kbCategoryIds: request.overrideKbCategoryIds ?? bot.kb_category_ids,
+      enableImageGen: Boolean(bot.enable_image_gen),
+    },
+    push,
+    referenceImages: (args) =>
+      resolveImageGenRefImages(
+        args,
+        readRecentImages(conversationId),
+        collectImageAttachmentRefs([userMessage]),
+        content,
+      ),
+  };
+  const ended = runToItsEnd(turn, entry, deadlineMs);
+  trackTurnWork(conversationId, ended);
+  await ended;
+}
+
+/** Attachments get ids, so that later turns can name them. */
+function normalizeAttachments(attachments?: ChatAttachment[]): ChatAttachment[] | undefined {
+  return attachments?.map((attachment) =>
+    typeof attachment === 'object' && attachment && !attachment.id
+      ? { ...attachment, id: `att_${randomUUID()}` }
+      : attachment,
+  );
+}
+
+async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: number): Promise<void> {
+  const { conversationId, providerId, modelId, window, push } = turn;
+  let isPastDeadline = false;
+  const deadline = setTimeout(() => {
+    isPastDeadline = true;
+    entry.handle.abort();
+  }, deadlineMs);
+  try {
+    const reply = await answer(turn);
+    addMessage({ conversation_id: conversationId, role: 'assistant', content: reply });
+    void maybeGenerateTitle(conversationId, providerId, modelId, window);
+    void maybeGenerateSummary(conversationId, providerId, modelId);
+  } catch (error) {
+    // The handle tells a cancel, not the error: an abort may look like any failure.
+    if (!isPastDeadline && (turn.signal.aborted || isAbortedError(error))) {
+      const content = cancelReasonOf(turn.requestId) === 'replaced' ? '[上一轮已被新消息中断]' : '[已中断]';
+      push({ type: 'aborted', content });
+      storeClosing({ conversation_id: conversationId, role: 'assistant', content });
+    } else {
+      const message = isPastDeadline ? DEADLINE_ERROR : error instanceof Error ? error.message : String(error);
+      push({ type: 'error', error: message });
+      storeClosing({ conversation_id: conversationId, role: 'assistant', content: `[Error] ${message}` });
+    }
+  } finally {
+    clearTimeout(deadline);
+    unregisterTurn(conversationId, entry);
+  }
+}
+
+function storeClosing(message: MessageInput): void {
+  try {
+    addMessage(message);
+  } catch (error) {
+    console.error('[chat] the closing message could not be stored:', error);
+  }
+}
+
+/** Calls the model, and the tools it asks for, until it answers. */
+async function answer(turn: ChatTurn): Promise<string> {
+  const { conversationId, selection, signal, push } = turn;
+  const history = readRecentMessages(conversationId);
+  const preparing = Promise.all([
+    enabledPromptSkills(selection.promptSkillDirs),
+    prepareMcpTools(selection.mcpIds, signal),
+  ]);
+  const [promptSkills] = await unlessAborted(preparing, signal);
+  const recentImages = () => readRecentImages(conversationId);
+  const messages = await buildContext({ ...turn, history, promptSkills, recentImages });
+  const tools = buildToolsList(selection, promptSkills);
+  const systemCount = messages.filter(({ role }) => role === 'system').length;
+  console.log(
+    `[chat] context: ${systemCount} system and ${messages.length - systemCount} history messages, ` +
+      `about ${estimateMessagesTokens(messages)} tokens, ${tools.length} tools`,
+  );
+  for (let round = 1; round <= MAX_TOOL_ROUNDS; round++) {
+    const { content, tool_calls } = await askModel(turn, round, messages, tools);
+    if (!tool_calls) return content;
+    addMessage({ conversation_id: conversationId, role: 'assistant', content, tool_calls });
+    const { results, hasOrderedImage } = await runToolRound(turn, tool_calls);
+    for (const result of results) {
+      addMessage({ conversation_id: conversationId, ...result });
+    }
+    messages.push({ role: 'assistant', content, tool_calls }, ...results);
+    push({ type: 'tool_done' });
+    if (hasOrderedImage) {
+      push({ type: 'content', content: IMAGE_REPLY });
+      return IMAGE_REPLY;
+    }
+  }
+  console.warn(`[chat] ${MAX_TOOL_ROUNDS} rounds of tool calls are reached`);
+  throwIfAborted(signal);
+  return (await askModel(turn, MAX_TOOL_ROUNDS + 1, messages, [])).content;
+}
+
+async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[], tools: ToolDefinition[]) {
+  const { providerId, modelId, conversationId, requestId, signal, window } = turn;
+  throwIfAborted(signal);
+  const started = performance.now();
+  const streamContext = { conversationId, requestId };
+  const result = await callLLM(providerId, { modelId, messages, tools, stream: true, signal, streamContext }, window);
+  const duration = Math.round(performance.now() - started);
+  console.log(
+    `[chat] round ${round}: ${duration} ms, ${result.content.length} characters, ${result.tool_calls?.length ?? 0} calls`,
+  );
+  return result;
+}

@@ -1,0 +1,91 @@
+// Names a conversation and sums up what has become too long for the model. Both run behind the chat and never fail it.
+import type { ModelMessage } from '#common/chat';
+import type { AskingWindow } from '#common/operations';
+import type { Message } from '#common/records/conversation';
+import { callLLM } from '#main/models/callLLM';
+import { getConversation, updateAutomaticTitle } from '#main/records/conversations';
+import { getSpokenMessages } from '#main/records/messages';
+import { estimateMessagesTokens, estimateTokens, getModelPromptBudget, RECENT_ROUNDS } from '../context/promptBudget';
+import { getSummary, upsertSummary } from '../context/summaries';
+
+/** At which user message a title is made, and how many of the first messages it is made from. */
+const TITLE_SOURCES = new Map([
+  [1, 2],
+  [5, 10],
+]);
+const TITLE_TOKENS = 30;
+const TITLE_LENGTH = 15;
+const SUMMARY_THRESHOLD = 10;
+
+type Spoken = Pick<Message, 'role' | 'content'>;
+
+const toLine = ({ role, content }: Spoken) => `${role === 'user' ? '用户' : 'AI'}: ${content}`;
+
+/** Reads the messages at once; only the model is waited for. */
+export async function maybeGenerateTitle(
+  conversationId: string,
+  providerId: string,
+  modelId: string,
+  window: AskingWindow | null,
+): Promise<void> {
+  try {
+    const spoken = getSpokenMessages(conversationId);
+    const count = TITLE_SOURCES.get(spoken.filter(({ role }) => role === 'user').length);
+    if (!count || getConversation(conversationId)?.title_by_user) return;
+    const messages: ModelMessage[] = [
+      {
+        role: 'system',
+        content: '请为下面的对话起一个简短的中文标题，不超过10个字。只输出标题本身，不要引号或其他内容。',
+      },
+      { role: 'user', content: spoken.slice(0, count).map(toLine).join('\n') },
+    ];
+    const { content } = await callLLM(providerId, { modelId, messages, max_tokens: TITLE_TOKENS });
+    const title = content
+      .trim()
+      .replace(/^["'「]|["'」]$/g, '')
+      .slice(0, TITLE_LENGTH);
+    if (title && updateAutomaticTitle(conversationId, title))
+      window?.push('chat:titleUpdated', { conversationId, title });
+  } catch (error) {
+    console.warn('[chat] no title:', error);
+  }
+}
+
+/** Covers everything before the messages that the model still sees whole. */
+export async function maybeGenerateSummary(conversationId: string, providerId: string, modelId: string): Promise<void> {
+  try {
+    const spoken = getSpokenMessages(conversationId);
+    const older = spoken.slice(0, -2 * RECENT_ROUNDS);
+    if (spoken.length < SUMMARY_THRESHOLD || !older.length) return;
+    const messages = summaryRequest(older, getSummary(conversationId)?.summary, getModelPromptBudget(modelId));
+    const { content } = await callLLM(providerId, { modelId, messages });
+    if (content) upsertSummary(conversationId, content, estimateTokens(content));
+  } catch (error) {
+    console.warn('[chat] no summary:', error);
+  }
+}
+
+/** Leaves out the oldest lines that do not fit: the former summary covers them. */
+export function summaryRequest(older: Spoken[], former: string | undefined, budget: number): ModelMessage[] {
+  const request = (lines: string[]): ModelMessage[] => [
+    {
+      role: 'system',
+      content:
+        '你是一个对话摘要助手。请将对话压缩为简洁的摘要，保留关键事实、用户偏好和重要决定，不超过200字。只输出摘要。',
+    },
+    {
+      role: 'user',
+      content: `${former ? `之前的摘要：${former}\n\n` : ''}需要摘要的对话：\n${lines.join('\n')}`,
+    },
+  ];
+  let left = budget - estimateMessagesTokens(request([]));
+  const longestLine = Math.floor(left / 2); // no text has more than one and a half tokens for a character
+  const lines: string[] = [];
+  for (const message of older.toReversed()) {
+    const line = toLine(message).slice(0, longestLine);
+    left -= estimateTokens(line) + 1;
+    if (left < 0) break;
+    lines.unshift(line);
+  }
+  return request(lines);
+}

@@ -1,0 +1,105 @@
+// The tool calls of one answer: consent call by call, then all allowed ones together.
+import type { ToolCall } from '#common/chat';
+import { throwIfAborted, unlessAborted } from '#main/core/abort';
+import { needsApproval, requestToolApproval } from '../tools/approvals';
+import { completeImageOrder } from '../tools/imageGenTool';
+import { buildToolSummary, executeToolCall, parseArguments } from '../tools/tools';
+import type { FileOpsArgs } from '../workspace/fileOps';
+import { previewFileWrite } from '../workspace/filePreview';
+import type { ChatTurn } from './chatTurn';
+import { trackTurnWork } from './runningTurns';
+
+const MAX_TOOL_RESULT_CHARS = 12_000;
+
+type Args = Record<string, unknown>;
+
+interface ToolMessage {
+  role: 'tool';
+  content: string;
+  tool_call_id: string;
+}
+
+interface RoundOutcome {
+  /** In the order of the calls. */
+  results: ToolMessage[];
+  /** A picture is being made behind the chat, so there is nothing left to say. */
+  hasOrderedImage: boolean;
+}
+
+interface Outcome {
+  text: string;
+  hasOrderedImage: boolean;
+}
+
+const nameOf = (call: ToolCall) => call.function?.name || 'unknown';
+
+export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<RoundOutcome> {
+  const { signal, push, conversationId } = turn;
+  push({ type: 'tool_start', tools: calls.map(nameOf) });
+  const planned: (() => Promise<Outcome>)[] = [];
+  for (const call of calls) {
+    const args = completeArguments(turn, call);
+    const isAllowed = await askForConsent(turn, call, args);
+    throwIfAborted(signal);
+    if (isAllowed) {
+      planned.push(() => runCall(turn, call, args));
+    } else {
+      push({ type: 'tool_result', tool: nameOf(call), summary: '[已拒绝]' });
+      const text = JSON.stringify({ error: '用户拒绝了该工具调用', tool: nameOf(call) });
+      planned.push(async () => ({ text, hasOrderedImage: false }));
+    }
+  }
+  const running = planned.map((run) => run());
+  trackTurnWork(conversationId, Promise.allSettled(running));
+  // An abort ends the turn at once; tools that are still busy end by themselves, and their results are dropped.
+  const outcomes = await unlessAborted(Promise.all(running), signal);
+  throwIfAborted(signal);
+  return {
+    results: outcomes.map(({ text }, index) => ({ role: 'tool', content: text, tool_call_id: calls[index]?.id || '' })),
+    hasOrderedImage: outcomes.some(({ hasOrderedImage }) => hasOrderedImage),
+  };
+}
+
+function completeArguments(turn: ChatTurn, call: ToolCall): Args {
+  const args = parseArguments(call);
+  if (nameOf(call) !== 'image_gen') return args;
+  return completeImageOrder(args, turn.conversation, () => turn.referenceImages(args));
+}
+
+async function askForConsent(turn: ChatTurn, call: ToolCall, args: Args): Promise<boolean> {
+  const { bot, window, conversationId, workspace, signal } = turn;
+  const name = nameOf(call);
+  if (!needsApproval(bot.tool_approval, name, args)) return true;
+  const preview = name === 'file_ops' ? await previewFileWrite(args as FileOpsArgs, workspace) : undefined;
+  return requestToolApproval(window, conversationId, call, args, preview, signal);
+}
+
+async function runCall(turn: ChatTurn, call: ToolCall, args: Args): Promise<Outcome> {
+  const name = nameOf(call);
+  const result = await executeToolCall(call, args, turn);
+  const text = limitToolResult(toText(result));
+  if (!turn.signal.aborted) {
+    turn.push({ type: 'tool_result', tool: name, summary: buildToolSummary(name, result, text) });
+  }
+  const status = (result as { status?: unknown } | null)?.status;
+  return { text, hasOrderedImage: name === 'image_gen' && status === 'pending' };
+}
+
+function toText(result: unknown): string {
+  if (typeof result === 'string') return result;
+  try {
+    return JSON.stringify(result ?? null, (_key, value) => (isLostInJson(value) ? String(value) : value));
+  } catch (error) {
+    return JSON.stringify({ error: (error as Error).message }); // a script may return what JSON cannot hold
+  }
+}
+
+/** A script may answer with numbers that JSON turns into null or refuses. */
+function isLostInJson(value: unknown): boolean {
+  return typeof value === 'bigint' || (typeof value === 'number' && !Number.isFinite(value));
+}
+
+function limitToolResult(text: string): string {
+  if (text.length <= MAX_TOOL_RESULT_CHARS) return text;
+  return `${text.slice(0, MAX_TOOL_RESULT_CHARS)}\n...[tool result truncated, ${text.length} chars total]`;
+}

@@ -1,9 +1,0 @@
-import { mkdirSync } from 'node:fs';
-import { getConversation, workspacePath } from '../records/conversations.js';
-
-/** The folder of a conversation, made when it is missing; not for a conversation that has been deleted. */
-export function getWorkspaceDir(conversationId: string): string {
-  const path = workspacePath(conversationId);
-  if (getConversation(conversationId)) mkdirSync(path, { recursive: true });
-  return path;
-}

@@ -1,0 +1,34 @@
+import { tmpdir } from 'node:os';
+import { expect, test } from 'vitest';
+import { validateCommand } from './commandRules';
+import { runCommand } from './commands';
+
+test('dangerous commands are refused, their harmless neighbours are not', async () => {
+  for (const command of ['rm -rf /tmp/x', 'RM  --recursive \\x', 'shutdown /s', 'net user', 'format c:', 'reg add x'])
+    expect(() => validateCommand(command)).toThrow(`Blocked dangerous command: ${command}`);
+  for (const command of ['rm -r ./build', 'npm run format', 'netstat']) validateCommand(command);
+  expect(await runCommand({ command: 'shutdown' })).toEqual({
+    exit_code: 1,
+    stdout: '',
+    stderr: 'Blocked dangerous command: shutdown',
+    ok: false,
+  });
+});
+
+test('a model gets the beginning of the output and the reason of a failure', async () => {
+  const print = (length: number, code: number) =>
+    `node -e "process.stdout.write('x'.repeat(${length})); console.error('e'); process.exitCode = ${code}"`;
+  const fine = await runCommand({ command: print(20_000, 0) });
+  expect(fine).toEqual({ exit_code: 0, stdout: 'x'.repeat(10_000), stderr: '', ok: true });
+  const failed = await runCommand({ command: print(20_000, 2) });
+  expect(failed).toEqual({ exit_code: 2, stdout: 'x'.repeat(8000), stderr: 'e\n', ok: false });
+
+  expect(await runCommand({ command: 'sleep 5', timeout: 100 })).toMatchObject({
+    exit_code: 1,
+    stderr: 'Command timed out after 100ms',
+  });
+  expect(await runCommand({ command: 'pwd', cwd: 'missing' }, tmpdir())).toMatchObject({
+    exit_code: 1,
+    stderr: expect.stringContaining('missing'),
+  });
+});

@@ -1,0 +1,32 @@
+import { stat } from 'node:fs/promises';
+import { runCommandLine } from '#main/core/processes';
+import {
+  type CommandResult,
+  commandResult,
+  DEFAULT_TIMEOUT_MS,
+  MAX_OUTPUT_BYTES,
+  validateCommand,
+} from './commandRules';
+import { resolveShellCwd } from './workspacePaths';
+
+interface RunCommandArgs {
+  command?: unknown;
+  cwd?: unknown;
+  timeout?: unknown;
+}
+
+/** The tool `run_command`. Every failure is a result that the model can read; only an abort rejects. */
+export async function runCommand(args: RunCommandArgs, root?: string, signal?: AbortSignal): Promise<CommandResult> {
+  const command = typeof args.command === 'string' ? args.command : '';
+  const cwd = resolveShellCwd(typeof args.cwd === 'string' ? args.cwd : undefined, root);
+  const timeout = Math.floor(Number(args.timeout) || DEFAULT_TIMEOUT_MS);
+  const timeoutMs = Math.min(Math.max(timeout, 1), DEFAULT_TIMEOUT_MS);
+  try {
+    if (!command.trim()) throw new Error('缺少 command 参数');
+    validateCommand(command);
+    if (cwd && !(await stat(cwd)).isDirectory()) throw new Error(`Not a directory: ${cwd}`);
+  } catch (error) {
+    return commandResult({ exitCode: null, stdout: '', stderr: (error as Error).message });
+  }
+  return commandResult(await runCommandLine(command, { cwd, signal, timeoutMs, maxOutputBytes: MAX_OUTPUT_BYTES }));
+}

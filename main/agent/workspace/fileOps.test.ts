@@ -1,0 +1,129 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type FileOpsArgs, runFileOps } from './fileOps';
+import { backupBeforeWrite, previewFileWrite } from './filePreview';
+
+let outside: string;
+let workspace: string;
+beforeEach(() => {
+  outside = mkdtempSync(join(tmpdir(), 'trellisk-files-'));
+  workspace = join(outside, 'ws');
+  mkdirSync(workspace);
+});
+afterEach(() => rmSync(outside, { recursive: true, force: true }));
+
+const inWorkspace = (name: string) => join(workspace, name);
+const run = (args: FileOpsArgs) => runFileOps(args, workspace);
+
+test('a model writes, reads, moves and deletes files of its workspace', async () => {
+  expect(await run({ action: 'write', path: 'out/a.md', content: '你好' })).toEqual({
+    success: true,
+    path: inWorkspace('out/a.md'),
+  });
+  await run({ action: 'append', path: 'out/a.md', content: '!' });
+  expect(await run({ action: 'read', path: 'out/a.md' })).toEqual({ content: '你好!', path: inWorkspace('out/a.md') });
+  expect(await run({ action: 'append', path: 'new/b.md', content: 'x' })).toMatchObject({
+    error: expect.stringContaining('ENOENT'),
+  });
+
+  await run({ action: 'write_json', path: 'data.json', data: { list: [1] } });
+  expect(readFileSync(inWorkspace('data.json'), 'utf8')).toBe('{\n  "list": [\n    1\n  ]\n}');
+  expect(await run({ action: 'read_json', path: 'data.json' })).toMatchObject({ data: { list: [1] } });
+
+  await run({ action: 'copy', path: 'out/a.md', dest: 'copies/a.md' });
+  await run({ action: 'rename', path: 'out/a.md', dest: 'b.md' });
+  expect(await run({ action: 'exists', path: 'out/a.md' })).toMatchObject({ exists: false });
+  expect(await run({ action: 'stat', path: 'b.md' })).toMatchObject({ size: 7, isFile: true, isDirectory: false });
+  expect(await run({ action: 'delete', path: 'copies' })).toMatchObject({ success: true });
+  expect(existsSync(inWorkspace('copies'))).toBe(false);
+  expect(await run({ action: 'delete', path: 'copies' })).toMatchObject({ error: expect.stringContaining('ENOENT') });
+});
+
+test('nothing outside the workspace is written, and nothing happens without a target', async () => {
+  writeFileSync(join(outside, 'ws2'), 'keep');
+  const denied = { error: expect.stringMatching(/^Write denied: path ".*" is outside workspace ".*"$/) };
+  expect(await run({ action: 'write', path: '../ws2', content: '' })).toEqual(denied);
+  expect(await run({ action: 'delete', path: join(outside, 'ws2') })).toEqual(denied);
+  expect(await run({ action: 'rename', path: '../ws2', dest: 'mine' })).toEqual(denied);
+  expect(await run({ action: 'read', path: '../ws2' })).toMatchObject({ content: 'keep' });
+
+  expect(await run({ action: 'delete' })).toEqual({ error: '缺少 path 参数' });
+  expect(await run({ action: 'toString', path: '.' })).toEqual({ error: '未知操作: toString' });
+  expect(existsSync(workspace)).toBe(true);
+  expect(await run({ action: 'read', path: '/dev/zero' })).toEqual({ error: 'Not a regular file: /dev/zero' });
+});
+
+test('a model finds its way through folders', async () => {
+  mkdirSync(inWorkspace('sub'));
+  for (const [index, name] of ['old.pptx', 'deck.PPTX', 'new.pptx', 'sub/note.txt'].entries()) {
+    writeFileSync(inWorkspace(name), 'x'.repeat(index));
+    utimesSync(inWorkspace(name), 1000 + index, 1000 + index);
+  }
+  symlinkSync('nowhere', inWorkspace('broken'));
+
+  const { entries } = (await run({ action: 'list' })) as { entries: { name: string }[] };
+  expect(entries.map(({ name }) => name).sort()).toEqual(['broken', 'deck.PPTX', 'new.pptx', 'old.pptx', 'sub']);
+  expect(await run({ action: 'glob', pattern: '*.p?tx' })).toMatchObject({ count: 3 });
+  expect(await run({ action: 'find_latest', extension: '.pptx' })).toMatchObject({
+    found: true,
+    file: { name: 'new.pptx', path: inWorkspace('new.pptx') },
+    all: [{ name: 'new.pptx' }, { name: 'old.pptx' }],
+  });
+  expect(await run({ action: 'find_latest', path: 'sub', extension: '.pptx' })).toEqual({
+    found: false,
+    message: `No matching files in ${inWorkspace('sub')}`,
+    path: inWorkspace('sub'),
+  });
+  rmSync(inWorkspace('broken'));
+  for (const name of ['old.pptx', 'deck.PPTX']) rmSync(inWorkspace(name));
+  expect((await run({ action: 'tree', path: '.' })).tree).toMatch(/^(├── new|└── sub)/);
+  expect((await run({ action: 'tree', path: '.' })).tree).toMatch(/(│ {3}| {4})└── note\.txt \(3B\)/);
+});
+
+test('long folders and long texts are cut', async () => {
+  for (let index = 0; index < 600; index++) writeFileSync(inWorkspace(`${index}`), '');
+  expect(await run({ action: 'tree' })).toMatchObject({ count: 500, truncated: true });
+  writeFileSync(inWorkspace('big'), `a${'字'.repeat(2_000_000)}`);
+  const big = await run({ action: 'read', path: 'big' });
+  expect(big).toMatchObject({ truncated: true, size: 6_000_001 });
+  expect(big.content).toMatch(/^a字+$/);
+  expect(await run({ action: 'read_json', path: 'big' })).toMatchObject({ error: expect.stringContaining('超过 1MB') });
+});
+
+test('the user sees what a write would do', async () => {
+  writeFileSync(inWorkspace('text'), 'old\n');
+  writeFileSync(inWorkspace('binary'), Buffer.from([1, 0, 2]));
+  writeFileSync(inWorkspace('large'), 'x'.repeat(300_000));
+  const preview = (action: string, path: string) => previewFileWrite({ action, path, content: 'new' }, workspace);
+  expect(await preview('append', 'text')).toMatchObject({
+    path: inWorkspace('text'),
+    exists: true,
+    currentContent: 'old\n',
+    newContent: 'old\nnew',
+  });
+  expect(await preview('write', 'missing')).toMatchObject({ exists: false, newContent: 'new' });
+  expect(await preview('write', '.')).toMatchObject({ exists: false });
+  expect(await preview('write', 'binary')).toMatchObject({ exists: true, isBinary: true });
+  expect(await preview('write', 'large')).toMatchObject({ exists: true, tooLarge: true });
+  expect((await preview('write', 'large'))?.currentContent).toBeUndefined();
+  expect(await preview('delete', 'text')).toBeUndefined();
+});
+
+test('a file that gets replaced is kept beside the new one', async () => {
+  writeFileSync(inWorkspace('full'), 'old');
+  writeFileSync(inWorkspace('empty'), '');
+  for (const path of ['full', 'empty', 'missing']) await backupBeforeWrite({ action: 'write', path }, workspace);
+  expect(readFileSync(inWorkspace('full.bak'), 'utf8')).toBe('old');
+  expect(existsSync(inWorkspace('empty.bak'))).toBe(false);
+});

@@ -1,0 +1,257 @@
+// The tool `file_ops`: what a model can do with files.
+import {
+  appendFile,
+  copyFile,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  unlink,
+  writeFile,
+} from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { timeLimit } from '#main/core/timeLimit';
+import { resolveTimeout } from './commandRules';
+import { validateReadPath, validateWritePath } from './workspacePaths';
+
+const MAX_TREE_LINES = 500;
+/** Far more than a model gets to read; a longer text would hold up everybody else. */
+const MAX_READ_BYTES = 4 * 1024 * 1024;
+/** Larger JSON takes too long to be read in one go. */
+const MAX_JSON_BYTES = 1024 * 1024;
+const LOOK_AT_ONCE = 64;
+
+export interface FileOpsArgs {
+  action?: unknown;
+  path?: string;
+  content?: unknown;
+  dest?: string;
+  pattern?: string;
+  data?: unknown;
+  extension?: string;
+}
+
+interface Entry {
+  name: string;
+  isDirectory: boolean;
+  size: number;
+  mtime: Date;
+}
+
+interface Context {
+  readable(path?: string): string;
+  writable(path?: string): string;
+  signal: AbortSignal;
+}
+
+/** A link that leads nowhere is an entry like any other, so that it can be seen and deleted. */
+async function look(path: string) {
+  return stat(path).catch(() => lstat(path));
+}
+
+async function listDir(folder: string, { signal }: Context): Promise<Entry[]> {
+  const names = await readdir(folder);
+  const entries: Entry[] = [];
+  for (let start = 0; start < names.length; start += LOOK_AT_ONCE) {
+    signal.throwIfAborted();
+    const batch = names.slice(start, start + LOOK_AT_ONCE).map(async (name): Promise<Entry | undefined> => {
+      const found = await look(join(folder, name)).catch(() => undefined); // gone since it was listed
+      if (!found) return undefined;
+      const isDirectory = found.isDirectory();
+      return { name, isDirectory, size: isDirectory ? 0 : found.size, mtime: found.mtime };
+    });
+    for (const entry of await Promise.all(batch)) if (entry) entries.push(entry);
+  }
+  return entries;
+}
+
+/** Devices and pipes may never end. */
+async function sizeOf(path: string): Promise<number> {
+  const found = await stat(path);
+  if (!found.isFile() && !found.isDirectory()) throw new Error(`Not a regular file: ${path}`);
+  return found.size;
+}
+
+async function readText(path: string) {
+  const size = await sizeOf(path);
+  if (size <= MAX_READ_BYTES) return { content: await readFile(path, 'utf8') };
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_READ_BYTES), 0, MAX_READ_BYTES, 0);
+    return {
+      content: new TextDecoder().decode(buffer.subarray(0, bytesRead), { stream: true }),
+      truncated: true,
+      size,
+    };
+  } finally {
+    await file.close();
+  }
+}
+
+/** Not stopped by an abort: half a file is worse than one written a moment too late. */
+async function writeText(path: string, text: string) {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, text);
+}
+
+/** The names a pattern matches: `*` for any run of characters, `?` for one. */
+function globExpression(pattern: string): RegExp {
+  return new RegExp(`^${pattern.replace(/\./g, '\\.').replace(/\*+/g, '.*').replace(/\?/g, '.')}$`, 'i');
+}
+
+async function drawTree(folder: string, prefix: string, lines: string[], context: Context): Promise<void> {
+  const names = await readdir(folder);
+  for (const [index, name] of names.entries()) {
+    if (lines.length >= MAX_TREE_LINES) return;
+    context.signal.throwIfAborted();
+    const isLast = index === names.length - 1;
+    const path = join(folder, name);
+    const found = await lstat(path);
+    lines.push(`${prefix}${isLast ? '└── ' : '├── '}${name}${found.isDirectory() ? '' : ` (${found.size}B)`}`);
+    if (found.isDirectory()) await drawTree(path, `${prefix}${isLast ? '    ' : '│   '}`, lines, context);
+  }
+}
+
+type Action = (args: FileOpsArgs, context: Context) => Promise<Record<string, unknown>>;
+
+const actions: Record<string, Action> = {
+  async read(args, { readable }) {
+    const path = readable(args.path);
+    return { ...(await readText(path)), path };
+  },
+  async write(args, { writable }) {
+    const path = writable(args.path);
+    await writeText(path, textToWrite(args));
+    return { success: true, path };
+  },
+  async append(args, { writable }) {
+    const path = writable(args.path);
+    await appendFile(path, textToWrite(args));
+    return { success: true, path };
+  },
+  async list(args, context) {
+    const path = context.readable(args.path);
+    const entries = await listDir(path, context);
+    return { entries: entries.map(({ name, isDirectory, size }) => ({ name, isDirectory, size })), path };
+  },
+  async mkdir(args, { writable }) {
+    const path = writable(args.path);
+    await mkdir(path, { recursive: true });
+    return { success: true, path };
+  },
+  async exists(args, { readable }) {
+    const path = readable(args.path);
+    const exists = await stat(path).then(
+      () => true,
+      () => false,
+    );
+    return { exists, path };
+  },
+  async stat(args, { readable }) {
+    const path = readable(args.path);
+    const found = await stat(path);
+    return {
+      size: found.size,
+      isDirectory: found.isDirectory(),
+      isFile: found.isFile(),
+      mtime: found.mtime.toISOString(),
+      path,
+    };
+  },
+  async delete(args, { writable }) {
+    if (!args.path) return { error: '缺少 path 参数' };
+    const path = writable(args.path);
+    if ((await lstat(path)).isDirectory()) await rm(path, { recursive: true });
+    else await unlink(path);
+    return { success: true, path };
+  },
+  async copy(args, { readable, writable }) {
+    if (!args.dest) return { error: '缺少 dest 参数' };
+    const source = readable(args.path);
+    const path = writable(args.dest);
+    await mkdir(dirname(path), { recursive: true });
+    await copyFile(source, path);
+    return { success: true, path };
+  },
+  async rename(args, { writable }) {
+    if (!args.dest) return { error: '缺少 dest 参数' };
+    const path = writable(args.dest);
+    await rename(writable(args.path), path);
+    return { success: true, path };
+  },
+  async glob(args, context) {
+    const path = context.readable(args.path);
+    const expression = globExpression(args.pattern || '*');
+    const entries = (await listDir(path, context)).filter(({ name }) => expression.test(name));
+    const matches = entries.map(({ name, size, isDirectory }) => ({ name, path: join(path, name), size, isDirectory }));
+    return { matches, count: matches.length, path };
+  },
+  async read_json(args, { readable, signal }) {
+    const path = readable(args.path);
+    if ((await sizeOf(path)) > MAX_JSON_BYTES) return { error: 'JSON 文件超过 1MB，请用 run_command 取出需要的部分' };
+    return { data: JSON.parse(await readFile(path, { encoding: 'utf8', signal })), path };
+  },
+  async write_json(args, { writable }) {
+    if (args.data === undefined) return { error: '缺少 data 参数' };
+    const path = writable(args.path);
+    await writeText(path, textToWrite(args));
+    return { success: true, path };
+  },
+  async find_latest(args, context) {
+    const path = context.readable(args.path);
+    const extension = args.extension ?? '';
+    const all = (await listDir(path, context))
+      .filter(({ name, isDirectory }) => !isDirectory && name.endsWith(extension))
+      .sort((a, b) => b.mtime.getTime() - a.mtime.getTime())
+      .map(({ name, size, mtime }) => ({ name, path: join(path, name), size, mtime: mtime.toISOString() }));
+    if (all.length === 0) return { found: false, message: `No matching files in ${path}`, path };
+    return { found: true, file: all[0], all, path };
+  },
+  async tree(args, context) {
+    const path = context.readable(args.path);
+    const lines: string[] = [];
+    await drawTree(path, '', lines, context);
+    return { tree: lines.join('\n'), count: lines.length, truncated: lines.length >= MAX_TREE_LINES, path };
+  },
+};
+
+/** The text that a writing action puts into its file. */
+export function textToWrite({ action, content, data }: FileOpsArgs): string {
+  const value = action === 'write_json' ? data : (content ?? '');
+  if (action !== 'write_json' && typeof value === 'string') return value;
+  return JSON.stringify(value, null, 2) ?? '';
+}
+
+interface FileOpsOptions {
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+/** Every failure is a result that the model can read; only an abort rejects. */
+export async function runFileOps(
+  args: FileOpsArgs,
+  root?: string,
+  options: FileOpsOptions = {},
+): Promise<Record<string, unknown>> {
+  const { signal } = options;
+  const timeoutMs = resolveTimeout(options.timeoutMs);
+  const limit = timeLimit(timeoutMs);
+  const name = String(args.action);
+  const run = Object.hasOwn(actions, name) ? actions[name] : undefined;
+  if (!run) return { error: `未知操作: ${name}` };
+  try {
+    return await run(args, {
+      readable: (path) => validateReadPath(path, root),
+      writable: (path) => validateWritePath(path, root),
+      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    });
+  } catch (error) {
+    signal?.throwIfAborted();
+    if (limit.aborted) return { error: `执行超时 (${timeoutMs}ms)` };
+    return { error: error instanceof Error ? error.message : String(error) };
+  }
+}

@@ -1,0 +1,55 @@
+// What stands between a model and the user's files: a preview to consent to, and a copy of what gets replaced.
+import { copyFile, readFile, stat } from 'node:fs/promises';
+import type { FileWritePreview } from '#common/tools';
+import { type FileOpsArgs, textToWrite } from './fileOps';
+import { resolveInWorkspace, validateWritePath } from './workspacePaths';
+
+const PREVIEW_MAX_BYTES = 200_000;
+const BINARY_TEST_BYTES = 8192;
+
+/** Nothing for an action that writes no text. */
+export async function previewFileWrite(args: FileOpsArgs, root?: string): Promise<FileWritePreview | undefined> {
+  const { action } = args;
+  if (action !== 'write' && action !== 'append' && action !== 'write_json') return undefined;
+  const newContent = textToWrite(args);
+  const preview: FileWritePreview = {
+    type: 'file_write',
+    action,
+    path: '',
+    exists: false,
+    isBinary: false,
+    tooLarge: false,
+    newContent,
+  };
+  try {
+    preview.path = resolveInWorkspace(args.path, root);
+    await addCurrentContent(preview);
+  } catch {
+    // A target that cannot be looked at is shown as far as it is known.
+  }
+  if (action === 'append' && preview.currentContent !== undefined)
+    preview.newContent = preview.currentContent + newContent;
+  return preview;
+}
+
+async function addCurrentContent(preview: FileWritePreview) {
+  const found = await stat(preview.path);
+  preview.exists = !found.isDirectory();
+  preview.tooLarge = preview.exists && found.size > PREVIEW_MAX_BYTES;
+  if (!found.isFile() || preview.tooLarge) return;
+  const bytes = await readFile(preview.path);
+  preview.isBinary = bytes.subarray(0, BINARY_TEST_BYTES).includes(0);
+  if (!preview.isBinary) preview.currentContent = bytes.toString();
+}
+
+/** Keeps a copy beside a file that is about to be replaced. Never stands in the way of the write. */
+export async function backupBeforeWrite(args: FileOpsArgs, root?: string): Promise<void> {
+  if (args.action !== 'write' && args.action !== 'write_json') return;
+  try {
+    const path = validateWritePath(args.path, root);
+    const found = await stat(path);
+    if (found.isFile() && found.size > 0) await copyFile(path, `${path}.bak`);
+  } catch {
+    // There is nothing to keep, or nowhere to keep it.
+  }
+}

@@ -1,0 +1,123 @@
+// The back end's copy of the cloud login. The pages own it and push it; nothing of it is stored here, and every run
+// starts signed out.
+import { getCloudApiBase } from '#common/cloud/address';
+import { type RequestOptions, type Response, sendRequest } from '#main/core/http';
+import { getRuntimeConfig } from '#main/core/runtimeConfig';
+import { pushToAllWindows } from '#main/core/windows';
+
+const REFRESH_LIMIT_MS = 60_000;
+
+let token: string | null = null;
+let refreshInFlight: Promise<string | null> | undefined;
+let wasRefused = false;
+
+/** A renewal that failed without being refused: the request at hand fails, the login stays. */
+class CloudTokenRefreshTransientError extends Error {
+  override name = 'CloudTokenRefreshTransientError';
+  constructor(message = 'CLOUD_TOKEN_REFRESH_TRANSIENT', options?: ErrorOptions) {
+    super(message, options);
+  }
+}
+
+export function setCloudToken(value?: string | null): void {
+  token = value || null;
+}
+
+export function getCloudToken(): string | null {
+  return token;
+}
+
+export function requireCloudToken(): string {
+  if (!token) throw new Error('Cloud login required');
+  return token;
+}
+
+export function cloudUrl(path: string): string {
+  return getCloudApiBase(getRuntimeConfig()) + path;
+}
+
+/** The cloud's OpenAI-compatible model gateway. */
+export function getCloudGatewayUrl(): string {
+  return cloudUrl('/gateway');
+}
+
+/** Renews the token, in one request for all who ask meanwhile. Null: there is no login any more, or no token came. */
+export function refreshCloudToken(): Promise<string | null> {
+  refreshInFlight ??= requestNewToken().finally(() => {
+    refreshInFlight = undefined;
+  });
+  return refreshInFlight;
+}
+
+async function requestNewToken(): Promise<string | null> {
+  const startingToken = token;
+  if (!startingToken) return null;
+  wasRefused = false;
+  // A token that the pages pushed meanwhile wins over the answer, and a sign-out is never undone by it.
+  const pushedMeanwhile = () => (token === startingToken ? null : token);
+
+  let response: Response;
+  let answer: { token?: unknown } | null;
+  try {
+    response = await sendRequest(cloudUrl('/auth/refresh'), {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${startingToken}` },
+      timeoutMs: REFRESH_LIMIT_MS,
+    });
+    answer = (await response.json().catch(() => null)) as typeof answer;
+  } catch (error) {
+    if (token !== startingToken) return token;
+    const message = error instanceof Error && error.message ? error.message : 'CLOUD_TOKEN_REFRESH_NETWORK';
+    throw new CloudTokenRefreshTransientError(message, { cause: error });
+  }
+  if (response.status === 401 || response.status === 403) {
+    wasRefused = true;
+    return pushedMeanwhile();
+  }
+  if (!response.ok) throw new CloudTokenRefreshTransientError(`CLOUD_TOKEN_REFRESH_HTTP_${response.status}`);
+  if (typeof answer?.token !== 'string' || !answer.token) return pushedMeanwhile();
+  if (token !== startingToken) return token;
+  token = answer.token;
+  pushToAllWindows('cloud:tokenUpdated', { token });
+  return token;
+}
+
+/** Ends the login in every window. */
+function notifyCloudAuthExpired(reason: string): void {
+  token = null;
+  pushToAllWindows('cloud:authExpired', { reason });
+}
+
+/**
+ * After a 401: the token to try again with, or null when the 401 stands. Ends the login when the renewal was refused.
+ * `usedToken` is the one that was turned down: where another is held by now, there is nothing to renew.
+ */
+export async function renewCloudToken(usedToken: string, reason: string): Promise<string | null> {
+  if (token && token !== usedToken) return token;
+  const renewed = await refreshCloudToken();
+  // Several calls may have waited for the same refusal, and the user may have signed out: it is told once.
+  if (!renewed && token && wasRefused) notifyCloudAuthExpired(reason);
+  return renewed;
+}
+
+/** One authorised cloud request, sent again once after a 401; so its body must not be a one-way stream. */
+export async function fetchWithCloudAuth(
+  url: string,
+  options: RequestOptions = {},
+  reason = 'Cloud API 401',
+): Promise<Response> {
+  const usedToken = requireCloudToken();
+  const send = (bearer: string) => {
+    const headers = new Headers(options.headers);
+    headers.set('Authorization', `Bearer ${bearer}`);
+    const projectKey = getRuntimeConfig().oemProjectKey?.trim();
+    if (projectKey) headers.set('X-OEM-Project-Key', projectKey);
+    return sendRequest(url, { ...options, headers: [...headers] });
+  };
+  const response = await send(usedToken);
+  if (response.status !== 401) return response;
+  const renewed = await renewCloudToken(usedToken, reason);
+  if (!renewed) return response;
+  await response.body?.cancel();
+  return send(renewed);
+}

@@ -1,0 +1,119 @@
+// Copying and removing a data directory's files.
+import type { Dirent } from 'node:fs';
+import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, utimes } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
+import Database from 'better-sqlite3';
+import { DATA_DIR_MARKER, DATABASE_FILE, INSTALLATION_FILES } from '../dataDir';
+import { besidePath } from '../files';
+import { isPathUnder } from '../paths';
+
+/** At the top of a directory: what belongs to the installation, and what is made anew. */
+const MIGRATION_EXCLUDE_NAMES = [
+  ...INSTALLATION_FILES,
+  DATA_DIR_MARKER,
+  '.thumb-cache',
+  ...['-wal', '-shm', '-journal'].map((ending) => DATABASE_FILE + ending),
+];
+const MIGRATION_EXCLUDE_EXTS = ['.db-shm'];
+
+/** The relative paths of everything that a migration copies. `leftOut` is a folder inside that is not walked. */
+export async function collectFiles(dir: string, leftOut = ''): Promise<string[]> {
+  const found: string[] = [];
+  async function walk(folder: string) {
+    const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch((error) => {
+      if (folder === dir) throw error; // an unreadable directory is not an empty one
+      return [];
+    });
+    for (const entry of entries) {
+      const path = join(folder, entry.name);
+      if (folder === dir && MIGRATION_EXCLUDE_NAMES.includes(entry.name)) continue;
+      if (MIGRATION_EXCLUDE_EXTS.some((ending) => entry.name.toLowerCase().endsWith(ending))) continue;
+      if (path === leftOut) continue;
+      if (entry.isDirectory()) await walk(path);
+      else if (entry.isFile() || entry.isSymbolicLink()) found.push(relative(dir, path));
+    }
+  }
+  await walk(dir);
+  return found;
+}
+
+/** Copies a file or link with its dates; whoever finds the target finds it whole. */
+export async function copyWhole(source: string, target: string): Promise<void> {
+  await mkdir(dirname(target), { recursive: true });
+  await putInPlace(target, async (beside) => {
+    const stats = await lstat(source);
+    if (stats.isSymbolicLink()) return symlink(await readlink(source), beside);
+    await copyFile(source, beside);
+    await utimes(beside, stats.atime, stats.mtime);
+  });
+}
+
+/**
+ * Copies a database that nobody has open, with the changes that still lie in its write-ahead log. `makeWay` runs when
+ * the copy is complete and about to take its place.
+ */
+export async function copyDatabase(source: string, target: string, makeWay?: () => Promise<void>): Promise<void> {
+  await putInPlace(target, async (beside) => {
+    await copyFile(source, beside);
+    await copyFile(`${source}-wal`, `${beside}-wal`).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT') throw error;
+    });
+    const copy = new Database(beside);
+    try {
+      copy.pragma('wal_checkpoint(TRUNCATE)');
+    } finally {
+      copy.close();
+    }
+    await flush(beside);
+    await makeWay?.();
+  });
+}
+
+/** Puts on the disk what may so far stand in memory alone. */
+async function flush(path: string): Promise<void> {
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r');
+  try {
+    await file.datasync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Done when a power cut can no longer take those of these files that are there. */
+export async function flushFiles(dir: string, paths: string[]): Promise<void> {
+  for (const path of paths) {
+    const stats = await lstat(join(dir, path)).catch(() => undefined);
+    if (stats?.isFile()) await flush(join(dir, path));
+  }
+}
+
+/**
+ * Whether a file stands at the target already. A copy that a power cut left unfinished does not count: it has its
+ * source's date, but not its size.
+ */
+export async function isTaken(source: string, target: string): Promise<boolean> {
+  const [from, to] = await Promise.all([source, target].map((path) => lstat(path).catch(() => undefined)));
+  return Boolean(to) && !(from?.mtime.getTime() === to?.mtime.getTime() && from?.size !== to?.size);
+}
+
+async function putInPlace(target: string, write: (beside: string) => Promise<unknown>): Promise<void> {
+  const beside = besidePath(target);
+  try {
+    await write(beside);
+    await rename(beside, target);
+  } catch (error) {
+    await Promise.all(['', '-wal', '-shm'].map((ending) => rm(beside + ending, { force: true })));
+    throw error;
+  }
+}
+
+/** Removes a directory with everything in it but the paths to keep and the folders that lead to them. */
+export async function removeAround(dir: string, kept: string[]): Promise<void> {
+  if (!kept.some((path) => isPathUnder(path, dir))) return rm(dir, { recursive: true, force: true });
+  for (const name of await readdir(dir)) {
+    const path = join(dir, name);
+    if (kept.includes(path)) continue;
+    await removeAround(path, kept).catch((error) => console.warn('Left in the old data directory:', path, error));
+  }
+  await rmdir(dir).catch(() => {}); // it still holds what was kept
+}

@@ -1,0 +1,189 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { useTemporaryUserData } from '#main/testing/userData';
+
+const userData = useTemporaryUserData();
+const newDir = join(userData, '..', `${userData.split('/').pop()}-new`);
+
+/** A new process on the same folders. */
+async function restart() {
+  const { closeDatabase } = await import('../store/database');
+  closeDatabase();
+  vi.resetModules();
+  const [dataDir, migration, database, settings] = await Promise.all([
+    import('../dataDir'),
+    import('./dataMigration'),
+    import('../store/database'),
+    import('../store/settings'),
+  ]);
+  dataDir.isFirstLaunch();
+  database.getDatabase();
+  return { ...dataDir, ...migration, ...database, ...settings };
+}
+
+function write(dir: string, files: Record<string, string>) {
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(dir, path)), { recursive: true });
+    writeFileSync(join(dir, path), content);
+  }
+}
+
+const read = (path: string) => readFileSync(path, 'utf8');
+const keptDatabases = (dir: string) => readdirSync(dir).filter((name) => /^trellisk-.+\.db$/.test(name));
+
+beforeEach(() => {
+  for (const dir of [userData, newDir]) rmSync(dir, { recursive: true, force: true });
+  mkdirSync(userData);
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  return () => rmSync(newDir, { recursive: true, force: true });
+});
+
+/** The user worked in the default directory and has chosen another one. */
+async function changeDirectory() {
+  const before = await restart();
+  before.setSetting('mine', 'old');
+  write(userData, { 'images/s/a.png': 'a', 'skills/_meta.json': 'old meta', '.thumb-cache/x.jpg': 'x' });
+  expect(before.setDataDir(newDir)).toEqual({ ok: true, needsRelaunch: true });
+  expect(await before.checkMigration()).toMatchObject({ needed: false }); // the new directory is not in use yet
+}
+
+test.each(['keep-existing', 'overwrite'] as const)('everything comes over with the strategy %s', async (strategy) => {
+  await changeDirectory();
+  const after = await restart();
+  write(newDir, { 'skills/_meta.json': 'made by this start' });
+  expect(after.getSetting('mine')).toBeNull();
+  expect(await after.checkMigration()).toMatchObject({ needed: true, fileCount: 3, conflictCount: 0 });
+
+  const progress: number[] = [];
+  const result = await after.migrateFiles(({ current, total }) => progress.push(current / total), strategy);
+  expect(result).toEqual({ success: true, copied: 3, skipped: 0 });
+  expect(progress).toEqual([1 / 3, 2 / 3, 1]);
+  expect(after.getSetting('mine')).toBe('old');
+  expect(read(join(newDir, 'skills/_meta.json'))).toBe('old meta');
+  expect(keptDatabases(newDir)).toEqual([]); // the replaced one was made by this very start
+
+  expect(await after.deleteOldDir()).toEqual({ success: true });
+  expect(readdirSync(userData)).toEqual(['data-path.json']);
+  expect((await restart()).getSetting('mine')).toBe('old');
+});
+
+test('after some days with the question put off, the user finds the old records, and the newer ones beside', async () => {
+  await changeDirectory();
+  (await restart()).setSetting('mine', 'meanwhile');
+  const later = await restart();
+  expect(await later.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
+  expect(await later.migrateFiles(() => {})).toMatchObject({ success: true });
+  expect(later.getSetting('mine')).toBe('old');
+  expect(keptDatabases(newDir)).toHaveLength(1);
+  expect(await later.checkMigration()).toMatchObject({ conflictCount: 3 }); // now everything is there
+});
+
+test('files that still wait when the directory changes again are asked about after those of the directory between', async () => {
+  await changeDirectory();
+  const between = await restart();
+  between.setSetting('mine', 'meanwhile');
+  const last = join(newDir, 'last');
+  between.setDataDir(last);
+  const after = await restart();
+  expect(await after.checkMigration()).toMatchObject({ oldDir: newDir });
+  await after.migrateFiles(() => {});
+  expect(after.getSetting('mine')).toBe('meanwhile');
+  expect(await after.deleteOldDir()).toEqual({ success: true });
+
+  const later = await restart();
+  expect(await later.checkMigration()).toMatchObject({ oldDir: userData });
+  await later.migrateFiles(() => {});
+  expect(later.getSetting('mine')).toBe('old');
+  expect(keptDatabases(last)).toHaveLength(1);
+  later.abandonOldDataDir();
+  expect(later.readDataDirConfig()).toEqual({ dataDir: last });
+});
+
+test("the database that the first launch left in the default directory is nobody's", async () => {
+  (await restart()).initDataDir(newDir);
+  const working = await restart();
+  expect(await working.checkMigration()).toMatchObject({ needed: false });
+  working.setSetting('mine', 'old');
+  working.setDataDir(userData);
+  const back = await restart();
+  expect(await back.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
+  expect(await back.migrateFiles(() => {})).toMatchObject({ success: true });
+  expect(back.getSetting('mine')).toBe('old');
+});
+
+test('a directory that had a database keeps it, and the old one is saved before its directory goes', async () => {
+  write(newDir, { 'images/s/a.png': 'other' });
+  await changeDirectory();
+  writeFileSync(join(newDir, 'trellisk.db'), readFileSync(join(userData, 'trellisk.db')));
+  const after = await restart();
+  after.setSetting('mine', 'new');
+  expect(await after.checkMigration()).toMatchObject({
+    conflictCount: 2,
+    conflicts: expect.arrayContaining(['trellisk.db']),
+  });
+  expect(await after.migrateFiles(() => {})).toEqual({ success: true, copied: 1, skipped: 2 });
+  expect(after.getSetting('mine')).toBe('new');
+  expect(read(join(newDir, 'images/s/a.png'))).toBe('other');
+
+  await after.deleteOldDir();
+  const [kept = ''] = keptDatabases(newDir);
+  writeFileSync(join(newDir, 'trellisk.db'), readFileSync(join(newDir, kept)));
+  expect((await restart()).getSetting('mine')).toBe('old');
+});
+
+test('a migration that breaks off leaves the old directory whole, and the next one completes it', async () => {
+  await changeDirectory();
+  write(newDir, { images: 'a file where a folder must stand' });
+  const broken = await restart();
+  expect(await broken.migrateFiles(() => {})).toMatchObject({ success: false, error: expect.any(String) });
+  expect(read(join(userData, 'images/s/a.png'))).toBe('a');
+  rmSync(join(newDir, 'images'));
+  write(newDir, { 'images/s/a.png': '' }); // what a power cut may leave of a copy
+  const { atime, mtime } = statSync(join(userData, 'images/s/a.png'));
+  utimesSync(join(newDir, 'images/s/a.png'), atime, mtime);
+  const next = await restart();
+  expect(await next.migrateFiles(() => {})).toMatchObject({ success: true });
+  expect(read(join(newDir, 'images/s/a.png'))).toBe('a');
+  expect(next.getSetting('mine')).toBe('old');
+});
+
+test('with the new directory inside the old one, neither the walk nor the deletion touches it', async () => {
+  const inner = join(userData, 'files', 'data');
+  const before = await restart();
+  write(userData, { 'files/other.txt': 'x' });
+  symlinkSync('other.txt', join(userData, 'files', 'link'));
+  before.setDataDir(inner);
+  const after = await restart();
+  expect(await after.checkMigration()).toMatchObject({ fileCount: 3 });
+  expect(await after.migrateFiles(() => {})).toMatchObject({ success: true, copied: 3 });
+  expect(await after.deleteOldDir()).toEqual({ success: true });
+  expect(readdirSync(userData).sort()).toEqual(['data-path.json', 'files']);
+  expect(readdirSync(join(userData, 'files'))).toEqual(['data']);
+  expect(readlinkSync(join(inner, 'files', 'link'))).toBe('other.txt');
+});
+
+test('an old directory that has gone is forgotten, and one reached through a link is the directory in use', async () => {
+  const started = await restart();
+  mkdirSync(newDir);
+  started.writeDataDirConfig({ dataDir: newDir, oldDataDir: join(userData, 'gone') });
+  const after = await restart();
+  expect(await after.checkMigration()).toMatchObject({ needed: false, conflicts: [] });
+  expect(after.readDataDirConfig()).toEqual({ dataDir: newDir });
+
+  symlinkSync(newDir, join(userData, 'link'));
+  after.writeDataDirConfig({ dataDir: newDir, oldDataDir: join(userData, 'link') });
+  expect(await after.deleteOldDir()).toEqual({ success: true });
+  expect(existsSync(join(newDir, 'trellisk.db'))).toBe(true);
+});

@@ -1,0 +1,79 @@
+// The one connection to the store. Ask for it anew in every function: it closes and reopens in mid-life.
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { applicationRoot } from '../application';
+import { DATABASE_FILE, getDataDir, noteFreshDatabase } from '../dataDir';
+import { runMigrations } from './schemaSteps';
+
+let open: Database.Database | undefined;
+let state: 'available' | 'moving' | 'ended' = 'available';
+/** Whether this process created the file, so that nothing of the user's was in it before. */
+let madeFile = false;
+let runSeeders = () => {};
+
+/** Hands the store what fills it at every open: the store itself knows no service. */
+export function provideSeeders(run: () => void): void {
+  runSeeders = run;
+}
+
+export function getDatabasePath(): string {
+  return join(getDataDir(), DATABASE_FILE);
+}
+
+/** The open store. The first call opens it and brings an older file up to date. */
+export function getDatabase(): Database.Database {
+  if (open) return open;
+  if (state === 'moving') throw new Error('数据文件正在移动，请稍后再试');
+  if (state === 'ended') throw new Error('The store is closed because the application is ending');
+  const path = getDatabasePath();
+  if (!existsSync(path)) {
+    noteFreshDatabase();
+    madeFile = true;
+  }
+  try {
+    open = new Database(path); // in its place before the steps and seeders run, since they ask for it too
+    open.pragma('journal_mode = WAL');
+    open.pragma('synchronous = FULL'); // a power cut must not take what was answered as saved
+    open.pragma('foreign_keys = ON');
+    open.exec(readFileSync(join(applicationRoot(), 'resources', 'schema.sql'), 'utf8'));
+    runMigrations(open);
+    runSeeders();
+    return open;
+  } catch (error) {
+    const failed = open;
+    open = undefined; // the next call tries everything again
+    failed?.close();
+    throw new Error(`无法打开数据库 ${path}：${(error as Error).message}`, { cause: error });
+  }
+}
+
+/** Closes the store; the next `getDatabase` opens it again. */
+export function closeDatabase(): void {
+  open?.close();
+  open = undefined;
+}
+
+/** Closes the store at quit: whoever comes late gets an error instead of a file that opens again. */
+export function closeDatabaseForGood(): void {
+  state = 'ended';
+  closeDatabase();
+}
+
+/** Keeps the store closed while its file is copied or replaced. `work` learns whether this process created that file. */
+export async function whileDatabaseIsClosed<T>(work: (isOfThisStart: boolean) => Promise<T>): Promise<T> {
+  closeDatabase();
+  const isOfThisStart = madeFile;
+  madeFile = false;
+  state = 'moving';
+  try {
+    return await work(isOfThisStart);
+  } finally {
+    if (state === 'moving') state = 'available';
+  }
+}
+
+/** Writes the state of the open store into a new file, while everybody works on. */
+export async function snapshotDatabase(target: string): Promise<void> {
+  await getDatabase().backup(target);
+}

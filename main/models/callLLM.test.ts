@@ -1,0 +1,251 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { CloudModel } from '#common/cloud/account';
+import { setCloudModels, setCloudPermissions } from '#main/cloud/cloudAccount';
+import { getCloudToken, setCloudToken } from '#main/cloud/cloudLogin';
+import { getAllUsageStats } from '#main/records/usage';
+import { readJson, sendJson, startServer, type TestServer } from '#main/testing/httpServer';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { createTestWindow } from '#main/testing/window';
+import { type ChatCallOptions, callLLM } from './callLLM';
+import { createModelProvider } from './modelProviders';
+
+useTemporaryUserData();
+
+type Answer = (response: ServerResponse, request: IncomingMessage) => void;
+let server: TestServer;
+let answer: Answer;
+let requests: { authorization?: string; body: Record<string, unknown> }[] = [];
+let ownService = '';
+let window = createTestWindow();
+const limits = { retryMs: 1, silenceMs: 10_000 };
+
+beforeAll(async () => {
+  server = await startServer(async (request, response) => {
+    if (request.url?.endsWith('/auth/refresh')) return sendJson(response, 200, { token: 'renewed' });
+    const body = await readJson<Record<string, unknown>>(request);
+    requests.push({ authorization: request.headers.authorization, body });
+    answer(response, request);
+  });
+  vi.stubEnv('TRELLISK_CLOUD', server.url);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  ownService = createModelProvider({ name: 'own', type: 'openai', api_base: server.url, api_key: 'sk-own' }).id;
+});
+afterAll(() => server.stop());
+beforeEach(() => {
+  requests = [];
+  window = createTestWindow();
+  setCloudToken('token');
+  setCloudPermissions({ allow_custom_provider: true });
+  setCloudModels([]);
+});
+
+const messages: ChatCallOptions['messages'] = [{ role: 'user', content: '你好' }];
+const call = (options: Partial<ChatCallOptions> = {}, provider = 'cloud:default', silenceMs = limits.silenceMs) =>
+  callLLM(provider, { modelId: 'm#@线路', messages, ...options }, window, { ...limits, silenceMs });
+const event = (value: unknown) => `data: ${JSON.stringify(value)}\n\n`;
+const delta = (value: unknown) => event({ choices: [{ delta: value }] });
+const whole = (content: string) => ({ choices: [{ message: { content }, finish_reason: 'length' }] });
+
+test('each route sends its own address, key and model', async () => {
+  const model = (id: number, type: CloudModel['type']) =>
+    ({ id, model_id: 'm', name: 'M', type, provider_name: '线路', provider_type: 'openai' }) as const;
+  answer = (response) => sendJson(response, 200, whole('hi'));
+  setCloudModels([model(7, 'image'), model(8, 'vision')]);
+  expect(await call({ temperature: 0, tools: [], max_tokens: 30 })).toMatchObject({
+    content: 'hi',
+    finish_reason: 'length',
+  });
+  setCloudModels([]);
+  await call();
+  await call({ modelId: 'x' }, ownService);
+  expect(requests).toEqual([
+    {
+      authorization: 'Bearer token',
+      body: { model: 'm', messages, stream: false, cloud_model_id: 8, temperature: 0, max_tokens: 30 },
+    },
+    { authorization: 'Bearer token', body: { model: 'm', messages, stream: false } },
+    { authorization: 'Bearer sk-own', body: { model: 'x', messages, stream: false } },
+  ]);
+});
+
+test('calls are refused without a login, without the right to own services, and for an unknown service', async () => {
+  await expect(call({}, 'nobody')).rejects.toThrow('Model provider not found: nobody');
+  setCloudPermissions({ allow_custom_provider: false });
+  await expect(call({}, ownService)).rejects.toThrow('Custom provider is disabled by admin');
+  setCloudToken(null);
+  await expect(call({}, ownService)).rejects.toThrow('Cloud login required');
+  await expect(call()).rejects.toThrow('Cloud login required');
+  expect(requests).toEqual([]);
+});
+
+test('a stream is put together exactly, wherever its bytes were cut, and shown as it arrives', async () => {
+  const stream =
+    delta({ content: '你好，' }) +
+    ': ping\n\ndata:{"choices":[{"delta":{"content":"skipped"}}]}\n\ndata: broken\n\n' +
+    delta({ content: '世界😀\n' }) +
+    delta({ tool_calls: [{ index: 1, id: 'b', function: { name: 'second', arguments: '{}' } }] }) +
+    delta({ tool_calls: [{ index: 0, id: 'a', function: { name: 'fi' } }] }) +
+    delta({ tool_calls: [{ index: 0, function: { name: 'rst', arguments: '{"x":' } }] }) +
+    delta({ tool_calls: [{ index: 0, function: { arguments: '"é"}' } }] }) +
+    event({ choices: [{ delta: {}, finish_reason: 'tool_calls' }] }) +
+    'data: [DONE]\n\n' +
+    event({ choices: [], usage: { prompt_tokens: 3, completion_tokens: 4, total_tokens: 7 } }).trimEnd();
+  answer = async (response) => {
+    for (const byte of Buffer.from(stream)) {
+      response.write(Buffer.from([byte]));
+      if (byte > 0xc0) await new Promise(setImmediate);
+    }
+    response.end();
+  };
+  const streamContext = { conversationId: 'c', requestId: 'r' };
+  expect(await call({ stream: true, streamContext })).toEqual({
+    content: '你好，世界😀\n',
+    tool_calls: [
+      { id: 'a', type: 'function', function: { name: 'first', arguments: '{"x":"é"}' } },
+      { id: 'b', type: 'function', function: { name: 'second', arguments: '{}' } },
+    ],
+    finish_reason: 'tool_calls',
+    usage: { prompt_tokens: 3, completion_tokens: 4, total_tokens: 7 },
+  });
+  expect(window.pushed.map(({ payload }) => payload)).toEqual([
+    { type: 'content', content: '你好，', ...streamContext },
+    { type: 'content', content: '世界😀\n', ...streamContext },
+    { type: 'done', ...streamContext },
+  ]);
+  expect(getAllUsageStats()).toMatchObject([
+    { provider_id: 'cloud:default', total_tokens: 7, models: [{ model: 'm#@线路' }] },
+  ]);
+});
+
+test('calls that a service does not number stay apart', async () => {
+  const part = (id: string, name: string, args: string) => ({ id, function: { name, arguments: args } });
+  const [first, second] = [part('a', 'first', '{"x":'), part('b', 'second', '{}')];
+  answer = (response) =>
+    response.end(delta({ tool_calls: [first] }) + delta({ tool_calls: [part('a', '', '1}'), second] }));
+  expect((await call({ stream: true })).tool_calls).toMatchObject([part('a', 'first', '{"x":1}'), second]);
+});
+
+const status =
+  (code: number, text = 'fetch failed'): Answer =>
+  (response) =>
+    sendJson(response, code, { error: text });
+const hangUp: Answer = (response) => void response.destroy();
+const after =
+  (text: string, end: (response: ServerResponse) => void): Answer =>
+  (response) =>
+    void response.write(text, () => end(response));
+const silent = () => {};
+
+test.each<{ why: string; answer: Answer; stream: boolean; sent: number; message: string; own?: boolean }>([
+  { why: 'an overloaded service', answer: status(503), stream: false, sent: 3, message: 'LLM API error 503' },
+  { why: 'an overloaded service, streamed', answer: status(524), stream: true, sent: 3, message: 'LLM API error 524' },
+  { why: 'a status that will not change', answer: status(429), stream: true, sent: 1, message: 'LLM API error 429' },
+  { why: 'an error of the service', answer: status(500), stream: false, sent: 1, message: 'LLM API error 500' },
+  { why: 'a wrong own key', answer: status(401), stream: true, sent: 1, message: 'LLM API error 401', own: true },
+  { why: 'no answer', answer: hangUp, stream: false, sent: 3, message: 'fetch failed [UND_ERR_SOCKET]' },
+  { why: 'no answer, streamed', answer: hangUp, stream: true, sent: 9, message: '连接被中断' },
+  {
+    why: 'a cut before any text',
+    answer: after(': hi\n\n', (r) => r.destroy()),
+    stream: true,
+    sent: 3,
+    message: '连接被中断',
+  },
+  {
+    why: 'a cut after text',
+    answer: after(delta({ content: 'x' }), (r) => r.destroy()),
+    stream: true,
+    sent: 1,
+    message: '连接被中断',
+  },
+  {
+    why: 'a cut in an answer that comes whole',
+    answer: after('{"choices":[', (r) => r.destroy()),
+    stream: true,
+    sent: 1,
+    message: '连接被中断',
+  },
+  { why: 'silence before any text', answer: after(': hi\n\n', silent), stream: true, sent: 3, message: '静默超过' },
+  {
+    why: 'silence after a tool call',
+    answer: after(delta({ tool_calls: [{ id: 'a' }] }), silent),
+    stream: true,
+    sent: 1,
+    message: '静默超过',
+  },
+  {
+    why: 'a failure told under status 200',
+    answer: (response) => sendJson(response, 200, { error: { message: 'fetch failed upstream' } }),
+    stream: false,
+    sent: 1,
+    message: 'fetch failed upstream',
+  },
+  {
+    why: 'a failure told in the stream',
+    answer: after(event({ error: 'socket hang up' }), (r) => r.end()),
+    stream: true,
+    sent: 1,
+    message: 'socket hang up',
+  },
+  {
+    why: 'a failure told in place of the stream',
+    answer: (response) => response.end(JSON.stringify({ error: { message: 'no quota' } }, null, 2)),
+    stream: true,
+    sent: 1,
+    message: 'no quota',
+  },
+])('$why is asked $sent times', async ({ answer: given, stream, sent, message, own }) => {
+  answer = given;
+  const silenceMs = message.includes('静默') ? 300 : undefined;
+  await expect(call({ stream }, own ? ownService : undefined, silenceMs)).rejects.toThrow(message);
+  expect(requests).toHaveLength(sent);
+  expect(window.pushed.filter(({ payload }) => (payload as { type: string }).type === 'done')).toEqual([]);
+});
+
+test.each([false, true])('an expired login is renewed and the call sent once more (streamed: %s)', async (stream) => {
+  answer = (response, request) =>
+    request.headers.authorization === 'Bearer renewed'
+      ? response.end(stream ? delta({ content: 'hi' }) : JSON.stringify(whole('hi')))
+      : status(401)(response, request);
+  expect((await call({ stream })).content).toBe('hi');
+  expect(getCloudToken()).toBe('renewed');
+  answer = status(401);
+  await expect(call({ stream })).rejects.toThrow('LLM API error 401');
+  expect(requests).toHaveLength(4);
+});
+
+test('a complete answer counts, also when its connection ends badly', async () => {
+  answer = after(`${delta({ content: 'all' })}data: [DONE]\n\n`, (response) => response.destroy());
+  expect((await call({ stream: true })).content).toBe('all');
+});
+
+test.each([
+  { why: 'answers whole', text: JSON.stringify(whole('all')) },
+  { why: 'calls its stream JSON', text: delta({ content: 'all' }) },
+])('a service that $why is understood where a stream was asked for', async ({ text }) => {
+  answer = (response) => response.writeHead(200, { 'Content-Type': 'application/json' }).end(text);
+  expect((await call({ stream: true })).content).toBe('all');
+  expect(window.pushed.map(({ payload }) => payload)).toEqual([{ type: 'content', content: 'all' }, { type: 'done' }]);
+});
+
+test.each([
+  { why: 'before the head', given: silent as Answer },
+  { why: 'in the middle of a stream', given: after(delta({ content: 'x' }), silent) },
+  { why: 'between two attempts', given: status(503) },
+])('a cancel $why ends the call at once and sends nothing more', async ({ given }) => {
+  const controller = new AbortController();
+  answer = (response, request) => {
+    given(response, request);
+    setTimeout(() => controller.abort(new Error('a reason of its own')), 20);
+  };
+  const slow = { retryMs: 60_000, silenceMs: 60_000 };
+  const running = callLLM(
+    'cloud:default',
+    { modelId: 'm', messages, stream: true, signal: controller.signal },
+    window,
+    slow,
+  );
+  await expect(running).rejects.toThrow('Aborted');
+  expect(requests).toHaveLength(1);
+});

@@ -1,0 +1,49 @@
+import { codeOf } from '#main/core/http';
+
+/** The service has answered, with a failure. It is no broken connection, whatever the text says. */
+export class LLMAnswerError extends Error {
+  override name = 'LLMAnswerError';
+}
+
+export class LLMHttpError extends LLMAnswerError {
+  override name = 'LLMHttpError';
+  constructor(
+    readonly status: number,
+    body: string,
+  ) {
+    super(`LLM API error ${status}: ${body}`);
+  }
+}
+
+/** The stream has said nothing for too long. */
+export class SilentStreamError extends Error {
+  override name = 'SilentStreamError';
+  constructor(limitMs: number) {
+    super(`与模型服务连接静默超过 ${Math.round(limitMs / 1000)} 秒，已断开`);
+  }
+}
+
+const BROKEN_CODES = ['UND_ERR_SOCKET', 'UND_ERR_BODY_TIMEOUT', 'ECONNRESET', 'EPIPE'];
+const RETRYABLE_CODES = [
+  ...BROKEN_CODES,
+  'ECONNREFUSED',
+  'ETIMEDOUT',
+  'ENETUNREACH',
+  'EAI_AGAIN',
+  'UND_ERR_CONNECT_TIMEOUT',
+  'UND_ERR_HEADERS_TIMEOUT',
+];
+const RETRYABLE_MESSAGE = /fetch failed|etimedout|econnreset|socket hang up/i;
+
+/** A failure to get any answer, after which asking again makes sense. */
+export function isTransient(error: unknown): boolean {
+  if (!(error instanceof Error) || error instanceof LLMAnswerError) return false;
+  return RETRYABLE_CODES.includes(codeOf(error.cause)) || RETRYABLE_MESSAGE.test(error.message);
+}
+
+/** An answer that broke off on its way. */
+export function isBrokenConnection(error: unknown): boolean {
+  if (!(error instanceof Error) || error instanceof LLMAnswerError) return false;
+  const code = codeOf(error.cause) || codeOf(error);
+  return BROKEN_CODES.includes(code) || error.message === 'terminated' || error.message.includes('other side closed');
+}

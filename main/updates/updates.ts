@@ -1,0 +1,84 @@
+// Keeps a packaged application up to date: finds a newer release, downloads it when asked, and hands over to its installer.
+import type { UpdateCheckResult, UpdateInstallResult } from '#common/updates';
+import { applicationVersion } from '#main/core/application';
+import { getDesktop } from '#main/core/desktop';
+import { firstWindow } from '#main/core/windows';
+import { downloadRelease, fetchRelease, type Release } from './updateFeed';
+import { updateSystem } from './updateSystem';
+
+const FIRST_CHECK_AFTER_MS = 3000;
+
+let newer: Release | undefined;
+let isDownloading = false;
+let downloaded: string | undefined;
+let isInstallAsked = false;
+
+function reportError(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  firstWindow()?.push('updater:error', message);
+  return message;
+}
+
+/** Looks into the feed and tells the window what it holds. */
+async function lookForUpdate(): Promise<UpdateCheckResult> {
+  const release = await fetchRelease();
+  const currentVersion = applicationVersion();
+  const isNewer = release.version.localeCompare(currentVersion, 'en', { numeric: true }) > 0;
+  newer = isNewer ? release : undefined;
+  const { version, releaseNotes } = release;
+  if (isNewer) firstWindow()?.push('updater:available', { version, releaseNotes });
+  else firstWindow()?.push('updater:not-available', undefined);
+  return { currentVersion, latestVersion: version };
+}
+
+export function scheduleFirstUpdateCheck(): void {
+  setTimeout(() => lookForUpdate().catch(() => {}), FIRST_CHECK_AFTER_MS).unref(); // nobody asked, so nobody hears of a failure
+}
+
+export async function checkUpdate(): Promise<UpdateCheckResult> {
+  return lookForUpdate().catch((error) => ({ error: reportError(error) }));
+}
+
+async function download(release: Release): Promise<void> {
+  const total = release.file.size;
+  let shown = -1;
+  downloaded = await downloadRelease(release, (transferred) => {
+    const percent = Math.round((transferred / total) * 100);
+    if (percent === shown) return;
+    shown = percent;
+    firstWindow()?.push('updater:progress', { percent, transferred, total });
+  });
+  firstWindow()?.push('updater:downloaded', { manualInstall: !updateSystem().startInstaller });
+}
+
+/** Answers at once; progress, end and failure are events. */
+export function startUpdateDownload(): void {
+  if (isDownloading) return;
+  if (!newer) {
+    reportError(new Error('没有可下载的更新，请先检查更新'));
+    return;
+  }
+  isDownloading = true;
+  downloaded = undefined;
+  download(newer)
+    .catch(reportError)
+    .finally(() => {
+      isDownloading = false;
+    });
+}
+
+export async function installDownloadedUpdate(): Promise<UpdateInstallResult> {
+  if (!downloaded) return { error: 'no_downloaded_file' };
+  if (!updateSystem().startInstaller) {
+    await getDesktop().showItemInFolder(downloaded);
+    return { mode: 'manual', path: downloaded };
+  }
+  isInstallAsked = true;
+  setImmediate(() => getDesktop().quit()); // the answer leaves first
+  return { mode: 'auto' };
+}
+
+/** The last quit step: what was downloaded is installed, whether the user asked for it or only quits. */
+export function installAtQuit(): void {
+  if (downloaded) updateSystem().startInstaller?.(downloaded, isInstallAsked);
+}

@@ -1,0 +1,77 @@
+// Every address of the application. A page without a view of its own shows the quiet page; an area replaces it by
+// naming its view at the end of the line: page('chat', 'chat', '对话', () => import('./views/chat/ChatView.vue')).
+import { type Component, defineAsyncComponent, h } from 'vue';
+import type { RouteRecordRaw } from 'vue-router';
+import MainLayout from './shell/layout/MainLayout.vue';
+import LoginView from './shell/login/LoginView.vue';
+
+declare module 'vue-router' {
+  interface RouteMeta {
+    /** Shown in the header of the frame */
+    title?: string;
+    /** A signed-in user is sent away from it. */
+    guest?: boolean;
+    /** It and everything below it need a login. */
+    requiresAuth?: boolean;
+    hasPage?: boolean;
+  }
+}
+
+type View = () => Promise<{ default: Component }>;
+
+const developing: View = () => import('./shell/DevelopingView.vue');
+
+function page(path: string, name: string, title: string, view?: View): RouteRecordRaw {
+  // The frame changes at once and the page follows with its code; the router's own lazy loading holds back both.
+  const Page = defineAsyncComponent(view ?? developing);
+  return { path, name, component: { render: () => h(Page) }, meta: { title, hasPage: Boolean(view) } };
+}
+
+export const routes: RouteRecordRaw[] = [
+  { path: '/login', name: 'login', component: LoginView, meta: { guest: true } },
+  {
+    path: '/',
+    component: MainLayout,
+    meta: { requiresAuth: true },
+    children: [
+      { path: '', redirect: '/chat' },
+      page('chat', 'chat', '对话', () => import('./views/chat/ChatView.vue')),
+      page('bots', 'bots', '智能体', () => import('./views/agents/BotListView.vue')),
+      page('knowledge', 'knowledge', '知识库'),
+      page('knowledge/:categoryId', 'knowledgeCategory', '知识库分类'),
+      page('knowledge/vectors', 'vectorStats', '向量统计'),
+      page('models', 'models', '模型服务', () => import('./views/settings/ModelsView.vue')),
+      { path: 'video-models', redirect: { name: 'models', query: { tab: 'video' } } },
+      page('ai-matting', 'aiMatting', 'AI 抠图'),
+      page('personas', 'personas', '人格规则', () => import('./views/agents/personas/PersonaView.vue')),
+      page('tools', 'tools', '小工具', () => import('./views/agents/function-skills/SkillView.vue')),
+      page('skills', 'skills', 'Skills技能', () => import('./views/agents/prompt-skills/SkillsView.vue')),
+      page('mcps', 'mcps', 'MCP技能', () => import('./views/agents/mcp/McpView.vue')),
+      page('image-gen', 'imageGen', 'AI 生图'),
+      page('batch-gen', 'batchGen', '批量生图'),
+      page('image-to-prompt', 'imageToPrompt', '图片反推'),
+      page('image-toolkit', 'imageToolkit', '图像处理'),
+      page('image-toolkit/collage', 'imageToolkitCollage', '拼图拼接'),
+      page('image-toolkit/watermark', 'imageToolkitWatermark', '加水印'),
+      page('image-toolkit/format-convert', 'imageToolkitFormatConvert', '格式转换'),
+      page('image-toolkit/compress', 'imageToolkitCompress', '图片压缩'),
+      page('image-toolkit/slice', 'imageToolkitSlice', '切图'),
+      page('image-toolkit/gif', 'imageToolkitGif', 'GIF 制作'),
+      page('inspiration', 'inspiration', '灵感广场'),
+      page('my-creations', 'myCreations', '图片创作'),
+      page('video-creations', 'videoCreations', '视频创作'),
+      page('ai-video', 'aiVideo', 'AI 视频'),
+      page('canvas-square', 'canvasSquare', '创意模板'),
+      page('image-edit/:id', 'imageEdit', '图片编辑'),
+      page('canvas', 'canvas', '流式画布'),
+      page('canvas/:id', 'canvasEditor', '流式画布编辑'),
+      page('gallery', 'gallery', '本地图库', () => import('./views/gallery/GalleryView.vue')),
+      page('prompts', 'prompts', '提示词'),
+      page('settings', 'settings', '设置'),
+      page('user-center', 'userCenter', '用户中心'),
+      page('plans-store', 'plansStore', '套餐商城'),
+      page('recharge', 'recharge', '充值'),
+      page('oem-channel', 'oemChannel', '渠道中心'),
+    ],
+  },
+];

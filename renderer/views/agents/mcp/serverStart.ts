@@ -1,0 +1,49 @@
+import { onScopeDispose, shallowReactive } from 'vue';
+import { useMcpStore } from './mcps';
+
+const WATCHED_SECONDS = 90; // a first `npx` downloads the server
+
+/**
+ * Starts and stops servers. A started one is watched for a while: its tools arrive later, and it may end by itself,
+ * which `onFailure` is told.
+ */
+export function useServerStart(onFailure: () => void) {
+  const store = useMcpStore();
+  const watches = shallowReactive(new Map<string, AbortController>());
+  onScopeDispose(() => {
+    for (const id of watches.keys()) endWatch(id);
+  });
+
+  function endWatch(id: string) {
+    watches.get(id)?.abort();
+    watches.delete(id);
+  }
+
+  async function start(id: string) {
+    endWatch(id);
+    const watch = new AbortController();
+    watches.set(id, watch);
+    try {
+      await store.startServer(id);
+      for (let second = 0; second < WATCHED_SECONDS && store.serverStatus[id] === 'running'; second++) {
+        await new Promise((done) => setTimeout(done, 1000));
+        if (watch.signal.aborted) return;
+        await store.checkStatus(id);
+        await store.fetchServers();
+      }
+      if (watch.signal.aborted) return;
+      if (store.serverStatus[id] !== 'running') onFailure();
+    } catch (error) {
+      console.error('Starting an MCP server failed:', error);
+      if (!watch.signal.aborted) onFailure();
+    }
+    if (watches.get(id) === watch) watches.delete(id);
+  }
+
+  async function stop(id: string) {
+    endWatch(id);
+    await store.stopServer(id);
+  }
+
+  return { start, stop, endWatch, isWatched: (id: string) => watches.has(id) };
+}
