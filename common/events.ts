@@ -2,6 +2,7 @@
 import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from './chat';
 import type { MigrationProgress } from './migration';
 import type { ImageGenProgressEvent } from './records/imageGeneration';
+import type { VectorizeProgress } from './records/knowledge';
 import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './updates';
 
 export interface PushEvents {
@@ -18,4 +19,5 @@ export interface PushEvents {
   'updater:progress': UpdateProgressEvent;
   'updater:downloaded': UpdateDownloadedEvent;
   'updater:error': string;
+  'vectorize:progress': VectorizeProgress;
 }

@@ -14,6 +14,7 @@ import {
 import { preloadThumbnails } from './files/thumbnails';
 import { galleryOperations } from './gallery/operations';
 import { documentOperations } from './knowledge/documentParser';
+import { vectorizeOperations } from './knowledge/operations';
 import { llmOperations, modelOperations } from './models/operations';
 import {
   botOperations,
@@ -28,6 +29,7 @@ export const operations = {
   persona: personaOperations,
   bot: botOperations,
   chat: { ...conversationOperations, ...chatTurnOperations, ...documentOperations, readFileBase64 },
+  vectorize: vectorizeOperations,
   usage: usageOperations,
   promptPreset: promptPresetOperations,
   cloud: cloudOperations,

@@ -37,6 +37,12 @@ function addGalleryCategory(id: string, name: string, description: string, sortO
   };
 }
 
+function fillEmptyFullText(database: Database): void {
+  if (database.prepare('SELECT 1 FROM vector_chunks_fts LIMIT 1').get()) return;
+  database.exec(`INSERT INTO vector_chunks_fts (chunk_id, knowledge_base_id, content)
+                 SELECT id, knowledge_base_id, content FROM vector_chunks`);
+}
+
 const STEPS: Step[] = [
   addColumns('model_providers', { custom_params: LIST }),
   addColumns('model_providers', { request_override_patch: "TEXT NOT NULL DEFAULT '{}'" }),
@@ -75,8 +81,7 @@ const STEPS: Step[] = [
   addColumns('conversations', { active_model_id: TEXT }),
   addColumns('conversations', { active_image_provider_id: TEXT }),
   addColumns('conversations', { active_image_model_id: TEXT }),
-  run(`INSERT INTO vector_chunks_fts (chunk_id, knowledge_base_id, content)
-       SELECT id, knowledge_base_id, content FROM vector_chunks WHERE NOT EXISTS (SELECT 1 FROM vector_chunks_fts)`),
+  fillEmptyFullText,
   addGalleryCategory('__sys_creation__', '创作', 'AI 生图 / 批量生图 / 画布产图自动归档', -1000),
   addGalleryCategory('__sys_matting__', '我的抠图', 'AI 抠图 / 画布抠图节点自动归档（透明 PNG）', -999),
   addColumns('creative_templates', { requires_ref_image: COUNT }),
@@ -91,6 +96,13 @@ const STEPS: Step[] = [
   run(`CREATE INDEX IF NOT EXISTS idx_messages_conversation_created ON messages(conversation_id, created_at);
        CREATE INDEX IF NOT EXISTS idx_gallery_items_category_created ON gallery_items(category_id, created_at);
        CREATE INDEX IF NOT EXISTS idx_gallery_items_created ON gallery_items(created_at)`),
+  // The file as the last run found it; null while no run has looked.
+  addColumns('knowledge_bases', { file_mtime: 'REAL', file_size: 'INTEGER' }),
+  // Statistics read these alone: the chunks' rows are as long as their vectors.
+  run(`CREATE INDEX IF NOT EXISTS idx_vector_chunks_tokens ON vector_chunks(knowledge_base_id, token_count);
+       CREATE INDEX IF NOT EXISTS idx_vector_chunks_embedded
+         ON vector_chunks(knowledge_base_id, embedding_model, embedding_dim, embedding_source) WHERE embedding IS NOT NULL;
+       CREATE INDEX IF NOT EXISTS idx_knowledge_bases_category_created ON knowledge_bases(category_id, created_at)`),
 ];
 
 export function runMigrations(database: Database): void {
