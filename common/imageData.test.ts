@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { imageTypeOfBase64, looksLikeBase64, splitDataUrl } from './imageData';
+
+test.each([
+  ['iVBORw0KGgoAAAANSUhEUg', 'image/png'],
+  ['/9j/4AAQSkZJRgABAQ', 'image/jpeg'],
+  ['_9j_4AAQSkZJRgABAQ', 'image/jpeg'],
+  ['R0lGODlhAQABAA==', 'image/gif'],
+  [btoa('RIFF\n\0\0\0WEBPVP8 '), 'image/webp'],
+  [btoa('RIFF\n\0\0\0WAVEfmt '), undefined],
+  [btoa('BMW is no picture'), undefined],
+  ['图片', undefined],
+])('tells the type of %s', (base64, type) => {
+  expect(imageTypeOfBase64(base64)).toBe(type);
+});
+
+test('tells picture data from short texts and paths, however long it is', () => {
+  const texts = ['A'.repeat(255), `${'A'.repeat(256)}\n`, `/${'a'.repeat(300)}.png`, 'a/+_'.repeat(5_000_000)];
+  expect(texts.map(looksLikeBase64)).toEqual([false, true, false, true]);
+});
+
+test('takes the header off a data URL', () => {
+  expect(splitDataUrl('data:image/SVG+xml;charset=utf-8;base64,QQ')).toEqual({
+    mimeType: 'image/svg+xml',
+    base64: 'QQ',
+  });
+  expect(splitDataUrl('QQ')).toEqual({ mimeType: '', base64: 'QQ' });
+});
