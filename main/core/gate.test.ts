@@ -1,5 +1,6 @@
+import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { passGate, registerBackgroundWork, whileOthersWait } from './gate';
+import { passGate, pauseBackgroundWork, registerBackgroundWork, whileOthersWait, writeBehindGate } from './gate';
 
 test('while files are moved, requests wait, background work rests and a second move waits its turn', async () => {
   const events: string[] = [];
@@ -34,4 +35,27 @@ test('while files are moved, requests wait, background work rests and a second m
     'resume',
   ]);
   expect(events.indexOf('request')).toBeGreaterThan(events.indexOf('first ends'));
+});
+
+test('a move waits for a write under way and holds the next; after the quit none runs, even when a move ends', async () => {
+  const events: string[] = [];
+  const slowly = async (event: string) => {
+    await setImmediate();
+    events.push(event);
+  };
+  let held: Promise<unknown> | undefined;
+
+  void writeBehindGate(() => setImmediate().then(() => slowly('under way')));
+  await whileOthersWait(async () => {
+    held = writeBehindGate(() => events.push('held'));
+    await slowly('moved');
+  });
+  await held;
+  await whileOthersWait(async () => {
+    void writeBehindGate(() => events.push('too late'));
+    await pauseBackgroundWork();
+  });
+  await slowly('ended');
+
+  expect(events).toEqual(['under way', 'moved', 'held', 'ended']);
 });

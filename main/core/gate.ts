@@ -10,6 +10,11 @@ interface BackgroundWork {
 const registered: BackgroundWork[] = [];
 let moving: Promise<unknown> | undefined;
 
+const writesUnderWay = new Set<Promise<unknown>>();
+const heldWrites: (() => void)[] = [];
+/** A move takes its rest back when it is over; the quit never does. */
+let rests = 0;
+
 /** Registers work that writes records or files on its own. Works are paused in the order of their registration. */
 export function registerBackgroundWork(work: BackgroundWork): void {
   registered.push(work);
@@ -23,6 +28,24 @@ export async function pauseBackgroundWork(): Promise<void> {
     } catch (error) {
       console.error('Pausing background work failed:', error); // the others must rest all the same
     }
+  }
+  rests++; // only now: a work that comes to rest may wait for its own last write
+  await Promise.allSettled(writesUnderWay);
+}
+
+/**
+ * Runs one step of background work that touches the store or files, for work that needs no registration beyond that.
+ * While files are moved the step waits, and after the quit has begun it never runs; a move and the quit wait for the
+ * steps under way. So a step never waits for a service, and never for another step.
+ */
+export async function writeBehindGate<T>(write: () => T): Promise<Awaited<T>> {
+  while (rests) await new Promise<void>((release) => heldWrites.push(release));
+  const written = Promise.resolve(write()); // in the same step as the test above
+  writesUnderWay.add(written);
+  try {
+    return await written;
+  } finally {
+    writesUnderWay.delete(written);
   }
 }
 
@@ -41,6 +64,8 @@ export async function whileOthersWait<T>(move: () => Promise<T>): Promise<T> {
     return await moved;
   } finally {
     moving = undefined;
+    rests--;
+    for (const release of heldWrites.splice(0)) release();
     for (const work of registered) work.resume?.();
   }
 }
