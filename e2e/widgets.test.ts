@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openWidgets, type WidgetsPage } from './widgets/openWidgets';
 
-type Images = typeof import('#shell/pictures/images');
+type Images = typeof import('#shell/pictures/images') & typeof import('#shell/pictures/pictureWorker');
 
 let widgets: WidgetsPage;
 beforeAll(async () => {
@@ -119,16 +119,20 @@ test('a registration gift is told once, and costs are measured against the balan
 test('pictures load upright, within the limits and without what cannot be read', async () => {
   const photo = sharp({ create: { width: 400, height: 300, channels: 3, background: '#f00' } });
   const clear = sharp({ create: { width: 40, height: 30, channels: 4, background: '#0000' } });
-  const files = {
-    '/照片/a.JPG': (await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer()).toString('base64'),
+  const files: Record<string, Buffer | string> = {
+    '/照片/a.JPG': await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer(),
     'C:\\broken.png': 'AAAA',
-    'clear.png': (await clear.png().toBuffer()).toString('base64'),
-    'drawing.svg': btoa('<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"/>'),
+    '/clear.png': await clear.png().toBuffer(),
+    '/drawing.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"/>',
   };
-  const result = await widgets.page.evaluate(async (files: Record<string, string>) => {
-    Object.assign(window, { api: { chat: { invoke: async (_: string, path: string) => files[path] } } });
+  await widgets.page.route(/\/file\?/, (route) => {
+    const path = new URL(route.request().url()).searchParams.get('p') ?? '';
+    const contentType = path.endsWith('.svg') ? 'image/svg+xml' : 'application/octet-stream';
+    return route.fulfill({ status: path in files ? 200 : 404, body: files[path], contentType });
+  });
+  const result = await widgets.page.evaluate(async (paths) => {
     const { loadAsDataUri, dataUriToBlob, compressImage } = Reflect.get(window, 'images') as Images;
-    const images = await loadAsDataUri([...Object.keys(files), 'missing.png'], { maxSize: 200 });
+    const images = await loadAsDataUri([...paths, '/missing.png'], { maxSize: 200 });
     const corner = async (uri: string) => {
       const bitmap = await createImageBitmap(dataUriToBlob(uri));
       const context = new OffscreenCanvas(1, 1).getContext('2d') as OffscreenCanvasRenderingContext2D;
@@ -140,11 +144,29 @@ test('pictures load upright, within the limits and without what cannot be read',
       shown.push([name, ext, width, height, dataUri.slice(5, dataUri.indexOf(';')), await corner(dataUri)].join(' '));
     }
     return [...shown, await corner(await compressImage(images[1]?.dataUri ?? ''))];
-  }, files);
+  }, Object.keys(files));
   expect(result).toEqual([
     'a.JPG jpg 150 200 image/jpeg 1001',
     'clear.png png 40 30 image/png 0000',
     'drawing.svg svg 20 10 image/jpeg 1111',
     '1111', // a JPEG knows no transparency
   ]);
+});
+
+test('a canvas is encoded as it was at the call, and a broken picture beside it fails alone', async () => {
+  const { bytes, dataUri, failure } = await widgets.page.evaluate(async () => {
+    const { encodeAsBlob, encodeAsDataUri, blobToDataUri, compressImage } = Reflect.get(window, 'images') as Images;
+    const canvas = Object.assign(document.createElement('canvas'), { width: 2, height: 1 });
+    const context = canvas.getContext('2d') as CanvasRenderingContext2D;
+    context.fillStyle = '#f00';
+    context.fillRect(0, 0, 1, 1);
+    const failure = compressImage('data:image/png;base64,AAAA').catch(String);
+    const [blob, dataUri] = [encodeAsBlob(canvas), encodeAsDataUri(canvas)];
+    context.fillRect(0, 0, 2, 1);
+    return { bytes: await blobToDataUri(await blob), dataUri: await dataUri, failure: await failure };
+  });
+  expect(failure).toBe('Error: Failed to load image for compression');
+  expect(dataUri).toBe(bytes);
+  const png = Buffer.from(dataUri.replace('data:image/png;base64,', ''), 'base64');
+  expect([...(await sharp(png).raw().toBuffer())]).toEqual([255, 0, 0, 255, 0, 0, 0, 0]);
 });

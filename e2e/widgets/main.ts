@@ -6,9 +6,10 @@ import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { createMemoryHistory, createRouter } from 'vue-router';
 import * as images from '#shell/pictures/images';
+import * as pictureWorker from '#shell/pictures/pictureWorker';
 import WidgetsPage from './WidgetsPage.vue';
 
-Object.assign(window, { images }); // they need a browser, but no page
+Object.assign(window, { images: { ...images, ...pictureWorker } }); // they need a browser, but no page
 document.documentElement.classList.toggle('dark', location.search === '?dark');
 const router = createRouter({
   history: createMemoryHistory(),

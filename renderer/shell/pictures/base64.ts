@@ -14,3 +14,19 @@ export function encodeBase64(parts: Uint8Array[]) {
   }
   return btoa(binary);
 }
+
+export function dataUriToBlob(dataUri: string) {
+  const comma = dataUri.indexOf(',');
+  const type = /^data:([^;,]+)/.exec(dataUri)?.[1] ?? 'application/octet-stream';
+  return new Blob([decodeBase64(dataUri.slice(comma + 1))], { type });
+}
+
+/** Stops the page for a while when the file is large; `blobToDataUri` does the same in a worker. */
+export function toDataUri(blob: Blob) {
+  return new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}

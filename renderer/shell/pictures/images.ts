@@ -1,6 +1,10 @@
+import { storedFileUrl } from '#common/localFile';
 import { tellFailure } from '../tellFailure';
-import { decodeBase64 } from './base64';
-import { stripImageMetadata } from './imageMetadata';
+import { toDataUri } from './base64';
+import { reducePicture } from './pictureWorker';
+import { drawCopy, fitWithin, type Limits } from './surface';
+
+export { dataUriToBlob, toDataUri } from './base64';
 
 export const IMAGE_EXTS = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'svg'];
 
@@ -11,13 +15,6 @@ export interface LoadedImage {
   width: number;
   height: number;
   ext: string;
-}
-
-interface Limits {
-  /** Longest side in pixels */
-  maxSize: number;
-  /** Of a JPEG, 0 to 1 */
-  quality: number;
 }
 
 /** Paths of the images the user chose; none when they cancelled. */
@@ -31,57 +28,39 @@ export async function pickFromLocal({ title = '选择图片', multiple = false }
   return answer.canceled ? [] : (answer.filePaths ?? []);
 }
 
-async function decode(dataUri: string) {
+/** Workers know no SVG, and fetch nothing for us: such a picture is drawn here, on the paper that it was made for. */
+async function drawInPage(address: string, maxSize: number) {
   const image = new Image();
-  image.src = dataUri;
+  image.src = address;
   try {
     await image.decode();
   } catch (cause) {
     throw new Error('Failed to load image for compression', { cause });
   }
-  return image;
-}
-
-export function toDataUri(blob: Blob) {
-  return new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-}
-
-/** Decodes the picture as it is, so that its orientation and colours apply; only the new file loses its metadata. */
-async function encodeAgain(dataUri: string, type: 'image/png' | 'image/jpeg', { maxSize, quality }: Limits) {
-  const image = await decode(dataUri);
-  const scale = Math.min(1, maxSize / image.naturalWidth, maxSize / image.naturalHeight);
-  const canvas = document.createElement('canvas');
-  canvas.width = Math.round(image.naturalWidth * scale);
-  canvas.height = Math.round(image.naturalHeight * scale);
-  const context = canvas.getContext('2d');
-  if (!context) throw new Error('Failed to load image for sizing');
-  if (type === 'image/jpeg' || dataUri.startsWith('data:image/svg')) {
-    context.fillStyle = '#fff'; // a JPEG shows what is transparent as black, and drawings are made for paper
-    context.fillRect(0, 0, canvas.width, canvas.height);
-  }
-  context.drawImage(image, 0, 0, canvas.width, canvas.height);
-  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality));
-  if (!blob) throw new Error('Failed to load image for sizing');
-  return { dataUri: stripImageMetadata(await toDataUri(blob)), width: canvas.width, height: canvas.height };
+  const size = fitWithin({ width: image.naturalWidth, height: image.naturalHeight }, maxSize);
+  return drawCopy(image, size, '#fff').transferToImageBitmap();
 }
 
 /** A JPEG of the picture within the limits, whatever it was before */
 export async function compressImage(dataUri: string, maxSize = 1280, quality = 0.85) {
-  return (await encodeAgain(dataUri, 'image/jpeg', { maxSize, quality })).dataUri;
+  const source = /^data:(?!image\/svg)[^,]*;base64,/.test(dataUri) ? dataUri : await drawInPage(dataUri, maxSize);
+  return (await reducePicture(source, 'image/jpeg', { maxSize, quality })).dataUri;
+}
+
+/** A file in the form that a worker can decode. Only drawings are fitted into `maxSize` already. */
+export async function readPicture(path: string, maxSize: number) {
+  const name = path.split(/[/\\]/).at(-1) || `image-${Date.now()}`;
+  const ext = (name.includes('.') && name.split('.').at(-1)?.toLowerCase()) || 'png';
+  const answer = await fetch(storedFileUrl(path), { cache: 'no-store' });
+  if (!answer.ok) throw new Error(await answer.text());
+  const file = await answer.blob();
+  const source = ext === 'svg' ? await drawInPage(await toDataUri(file), maxSize) : file;
+  return { name, ext, source, fileSize: file.size };
 }
 
 async function loadImage(path: string, limits: Limits): Promise<LoadedImage> {
-  const name = path.split(/[/\\]/).at(-1) || `image-${Date.now()}`;
-  const ext = (name.includes('.') && name.split('.').at(-1)?.toLowerCase()) || 'png';
-  const subtype = { jpg: 'jpeg', svg: 'svg+xml' }[ext] ?? ext;
-  const source = `data:image/${subtype};base64,${await api.chat.invoke('readFileBase64', path)}`;
-  const image = await encodeAgain(source, subtype === 'png' ? 'image/png' : 'image/jpeg', limits);
-  return { path, name, ext, ...image };
+  const { name, ext, source } = await readPicture(path, limits.maxSize);
+  return { path, name, ext, ...(await reducePicture(source, ext === 'png' ? 'image/png' : 'image/jpeg', limits)) };
 }
 
 /** The images at the paths, in their order. Those that cannot be read or decoded are left out. */
@@ -95,12 +74,6 @@ export async function loadAsDataUri(paths: string[], { maxSize = 1024, quality =
     }
   }
   return images;
-}
-
-export function dataUriToBlob(dataUri: string) {
-  const comma = dataUri.indexOf(',');
-  const type = /^data:([^;,]+)/.exec(dataUri)?.[1] ?? 'application/octet-stream';
-  return new Blob([decodeBase64(dataUri.slice(comma + 1))], { type });
 }
 
 /** "photo.final.png" with "_compressed" and "jpg" becomes "photo.final_compressed.jpg". */
