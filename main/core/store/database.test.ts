@@ -43,13 +43,13 @@ test('a file of the first version keeps its rows and gets what it lacks', () => 
     CREATE TABLE canvas_projects (id TEXT PRIMARY KEY, title TEXT);
     CREATE TABLE video_generations (id TEXT PRIMARY KEY, cloud_task_id TEXT, status TEXT, created_at TEXT, download_status TEXT);
     CREATE TABLE creative_templates (id TEXT PRIMARY KEY, category_id TEXT, source_type TEXT, created_at TEXT);
-    CREATE TABLE vector_chunks (id TEXT PRIMARY KEY, knowledge_base_id TEXT, content TEXT);
+    CREATE TABLE vector_chunks (id TEXT PRIMARY KEY, knowledge_base_id TEXT, content TEXT, embedding BLOB, token_count INTEGER);
     CREATE TABLE skills (id TEXT PRIMARY KEY, name TEXT, description TEXT, function_def TEXT DEFAULT '{}',
       implementation TEXT, source TEXT, version TEXT, enabled INTEGER, created_at TEXT);
     INSERT INTO bots VALUES ('b', '老助手');
     INSERT INTO conversations VALUES ('c', 'b', '旧对话', '2024-01-01');
     INSERT INTO canvas_projects VALUES ('p', '旧画布');
-    INSERT INTO vector_chunks VALUES ('v', 'k', 'full text search');
+    INSERT INTO vector_chunks VALUES ('v', 'k', 'full text search', NULL, 3);
   `);
   old.close();
 
