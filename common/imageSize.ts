@@ -44,7 +44,7 @@ export interface SizeResolution extends Sides {
   clamped: boolean;
 }
 
-interface SizeTarget {
+export interface SizeTarget {
   /** An empty text is an unknown model; only an absent one means that there is none. */
   modelId?: string;
   tierId?: string;

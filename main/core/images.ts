@@ -29,3 +29,25 @@ async function readStart(path: string): Promise<Uint8Array> {
     await file.close();
   }
 }
+
+const JPEG_QUALITIES = [85, 70, 55];
+
+export type FittedImage = { bytes: Uint8Array; compressed: boolean } | { error: 'cannot_decode' | 'still_too_large' };
+
+/**
+ * Brings a picture under a size limit. One that fits stays as it is, unread; a larger one becomes the best JPEG that
+ * fits: upright, on white, and with all its pixels.
+ */
+export async function maybeCompress(bytes: Uint8Array, maxBytes: number): Promise<FittedImage> {
+  if (bytes.length <= maxBytes) return { bytes, compressed: false };
+  let error: 'cannot_decode' | 'still_too_large' = 'cannot_decode';
+  for (const quality of JPEG_QUALITIES) {
+    const jpeg = await openImage(bytes)
+      .then((image) => image.flatten({ background: '#fff' }).jpeg({ quality }).toBuffer())
+      .catch(() => undefined);
+    if (!jpeg) continue;
+    if (jpeg.length <= maxBytes) return { bytes: jpeg, compressed: true };
+    error = 'still_too_large';
+  }
+  return { error };
+}

@@ -18,10 +18,10 @@ export interface LoadedImage {
 }
 
 /** Paths of the images the user chose; none when they cancelled. */
-export async function pickFromLocal({ title = '选择图片', multiple = false } = {}) {
+export async function pickFromLocal({ title = '选择图片', multiple = false, extensions = IMAGE_EXTS } = {}) {
   const answer = await api.dialog.openFile({
     title,
-    filters: [{ name: 'Images', extensions: IMAGE_EXTS }],
+    filters: [{ name: 'Images', extensions }],
     properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
   });
   if (answer.error) tellFailure('打开文件选择器失败')(new Error(answer.error));

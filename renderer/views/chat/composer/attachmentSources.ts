@@ -1,14 +1,11 @@
 // Where attachments come from, and how each becomes what the model receives: a small picture, or text.
 import type { ChatAttachment } from '#common/chat';
 import type { DocumentParseResult } from '#common/documents';
-import { compressImage, toDataUri } from '#shell/pictures/images';
+import { toDataUri } from '#shell/pictures/images';
+import { REFERENCE_EXTS, readReference, reduceReference } from '#shell/pictures/references';
 
-export const IMAGE_EXTENSIONS = ['jpg', 'jpeg', 'png', 'gif', 'webp'];
 export const DOC_EXTENSIONS = ['txt', 'md', 'pdf', 'doc', 'docx', 'xls', 'xlsx', 'csv', 'json'];
 const BINARY_DOC_EXTENSIONS = ['pdf', 'doc', 'docx', 'xls', 'xlsx'];
-
-const MAX_SIDE = 1024;
-const QUALITY = 0.8;
 
 /** A file that is read when its turn comes. */
 export interface AttachmentSource {
@@ -22,18 +19,11 @@ const nameOf = (path: string) => path.split(/[/\\]/).at(-1) ?? '';
 const extensionOf = (name: string) => name.split('.').at(-1)?.toLowerCase() ?? '';
 
 function imageBlob(blob: Blob, name: string): AttachmentSource {
-  return { type: 'image', name, read: async () => compressImage(await toDataUri(blob), MAX_SIDE, QUALITY) };
+  return { type: 'image', name, read: async () => reduceReference(await toDataUri(blob)) };
 }
 
 export function imagePath(path: string): AttachmentSource {
-  const name = nameOf(path) || 'image';
-  const extension = name.includes('.') ? extensionOf(name) : 'png';
-  const subtype = { jpg: 'jpeg', svg: 'svg+xml' }[extension] ?? extension;
-  const read = async () => {
-    const data = await api.chat.invoke('readFileBase64', path);
-    return compressImage(`data:image/${subtype};base64,${data}`, MAX_SIDE, QUALITY);
-  };
-  return { type: 'image', name, read };
+  return { type: 'image', name: nameOf(path) || 'image', read: () => readReference(path) };
 }
 
 export function documentPath(path: string): AttachmentSource {
@@ -52,7 +42,7 @@ function documentFile(file: File): AttachmentSource {
 /** Nothing for a file that cannot be attached. */
 export function droppedFile(file: File): AttachmentSource[] {
   const extension = extensionOf(file.name);
-  if (file.type.startsWith('image/') || IMAGE_EXTENSIONS.includes(extension)) return [imageBlob(file, file.name)];
+  if (file.type.startsWith('image/') || REFERENCE_EXTS.includes(extension)) return [imageBlob(file, file.name)];
   return DOC_EXTENSIONS.includes(extension) ? [documentFile(file)] : [];
 }
 

@@ -1,13 +1,13 @@
 import { ref } from 'vue';
 import type { DocumentParseResult } from '#common/documents';
 import { translateError } from '#shell/errorMessages';
+import { REFERENCE_EXTS } from '#shell/pictures/references';
 import type { ChatDraft } from '../stores/drafts';
 import {
   type AttachmentSource,
   DOC_EXTENSIONS,
   documentPath,
   droppedFile,
-  IMAGE_EXTENSIONS,
   imagePath,
   pastedImages,
 } from './attachmentSources';
@@ -15,7 +15,7 @@ import {
 const MAX_ATTACHMENTS = 5;
 
 const KINDS = {
-  image: { name: '图片', title: '选择图片', filter: { name: 'Images', extensions: IMAGE_EXTENSIONS }, from: imagePath },
+  image: { name: '图片', title: '选择图片', filter: { name: 'Images', extensions: REFERENCE_EXTS }, from: imagePath },
   document: {
     name: '文档',
     title: '选择文档',

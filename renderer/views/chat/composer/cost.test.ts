@@ -1,28 +1,11 @@
 import { expect, test } from 'vitest';
-import type { BillingRule, CloudModel } from '#common/cloud/account';
-import { effectiveBillingRule, estimateCost } from './cost';
+import type { BillingRule } from '#common/cloud/account';
+import { estimateCost } from './cost';
 
-const rule = (cloud_model_id: number, model_id: string) =>
-  ({ cloud_model_id, model_id, billing_type: 'token', input_price: 2, output_price: 8 }) as BillingRule;
-const account = {
-  models: [
-    { id: 1, model_id: 'm', provider_name: 'A' },
-    { id: 2, model_id: 'm', provider_name: 'B' },
-  ] as CloudModel[],
-  billingRules: [rule(1, 'm'), rule(2, 'm'), rule(9, 'x')],
-};
-
-test.each([
-  { why: 'the model of that provider', provider: 'cloud:default', key: 'm#@B', found: 2 },
-  { why: 'the first one without a provider', provider: 'cloud:default', key: 'm', found: 1 },
-  { why: 'the model id when the account does not list it', provider: 'cloud:default', key: 'x#@C', found: 9 },
-  { why: 'nothing for own services', provider: 'own', key: 'm', found: undefined },
-])('a price is found by $why', ({ provider, key, found }) => {
-  expect(effectiveBillingRule(account, provider, key)?.cloud_model_id).toBe(found);
-});
+const rule = { billing_type: 'token', input_price: 2, output_price: 8 } as BillingRule;
 
 test('a message costs by its length, its attachments and an expected answer', () => {
-  expect(estimateCost(rule(1, 'm'), 'x'.repeat(30), 1).amount).toBeCloseTo(0.00662, 10);
-  expect(estimateCost({ ...rule(1, 'm'), billing_type: 'call' as never }, 'x', 1).amount).toBe(0);
+  expect(estimateCost(rule, 'x'.repeat(30), 1).amount).toBeCloseTo(0.00662, 10);
+  expect(estimateCost({ ...rule, billing_type: 'call' as never }, 'x', 1).amount).toBe(0);
   expect(estimateCost(undefined, 'x', 1)).toEqual({ type: 'token', amount: 0 });
 });
