@@ -50,6 +50,17 @@ describe('a stored file', () => {
     expect(Buffer.from(await answer.arrayBuffer()).equals(thousand.subarray(from, to + 1))).toBe(true);
   });
 
+  test.each([
+    { asker: 'video', range: 'bytes=100-', sent: '100-524387' },
+    { asker: 'video', range: 'bytes=900000-', sent: '900000-999999' },
+    { asker: 'video', range: 'bytes=0-799999', sent: '0-799999' },
+    { asker: 'empty', range: 'bytes=100-', sent: '100-999999' },
+  ])('gives $sent for the range $range of "$asker"', async ({ asker, range, sent }) => {
+    writeFileSync(join(dataDir, 'long.mp4'), Buffer.alloc(1_000_000));
+    const answer = await get({ rel: 'long.mp4' }, { method: 'HEAD', headers: { range, 'sec-fetch-dest': asker } });
+    expect([answer.status, answer.headers.get('content-range')]).toEqual([206, `bytes ${sent}/1000000`]);
+  });
+
   test('is found by its relative path first, then by its absolute one', async () => {
     const path = join(dataDir, 'video.mp4');
     expect((await get({ rel: '', p: path })).status).toBe(200);

@@ -21,6 +21,12 @@ const TYPES: Record<string, string> = {
   mpg: 'video/mpeg',
 };
 
+/**
+ * A player asks for all the rest of a file and holds its connection while it has read enough. A browser has six of
+ * them, so a page of videos would keep every picture waiting; given a piece, the player asks again when it needs more.
+ */
+const PLAYER_PIECE_BYTES = 512 * 1024;
+
 const READABLE_ANYWHERE = { 'Access-Control-Allow-Origin': '*' };
 
 export function getLocalFileMime(filePath: string): string {
@@ -95,7 +101,8 @@ export async function createLocalFileResponse(filePath: string, request: Incomin
     if (asked['if-none-match'] === version) return { status: 304, headers };
 
     const isSameFile = !asked['if-range'] || asked['if-range'] === version;
-    const range = isSameFile ? parseRange(asked.range, size) : undefined;
+    const openLength = asked['sec-fetch-dest'] === 'video' ? PLAYER_PIECE_BYTES : size;
+    const range = isSameFile ? parseRange(asked.range, size, openLength) : undefined;
     const { start, end } = range ?? { start: 0, end: size - 1 };
     const length = end - start + 1;
     isHandedOver = method !== 'HEAD' && length > 0;
@@ -110,11 +117,15 @@ export async function createLocalFileResponse(filePath: string, request: Incomin
   }
 }
 
-/** Undefined where the whole file is to be sent: no range, several of them, or one that holds nothing. */
-function parseRange(header: string | undefined, size: number): { start: number; end: number } | undefined {
+/**
+ * Undefined where the whole file is to be sent: no range, several of them, or one that holds nothing. A range without
+ * a last position holds at most `openLength` bytes.
+ */
+function parseRange(header: string | undefined, size: number, openLength: number) {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
   if (!first && !last) return undefined;
   const start = first ? Number(first) : Math.max(0, size - Number(last));
-  const end = first && last ? Math.min(Number(last), size - 1) : size - 1;
+  const askedEnd = last ? Number(last) : start + openLength - 1;
+  const end = first ? Math.min(askedEnd, size - 1) : size - 1;
   return start <= end ? { start, end } : undefined;
 }
