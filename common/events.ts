@@ -3,6 +3,7 @@ import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, Too
 import type { MigrationProgress } from './migration';
 import type { ImageGenProgressEvent } from './records/imageGeneration';
 import type { VectorizeProgress } from './records/knowledge';
+import type { VideoGeneration } from './records/videoGeneration';
 import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './updates';
 
 export interface PushEvents {
@@ -19,5 +20,7 @@ export interface PushEvents {
   'updater:progress': UpdateProgressEvent;
   'updater:downloaded': UpdateDownloadedEvent;
   'updater:error': string;
+  'videoGen:updated': VideoGeneration;
+  'videoGen:deleted': { id: string };
   'vectorize:progress': VectorizeProgress;
 }

@@ -24,6 +24,7 @@ import {
   usageOperations,
 } from './records/operations';
 import { updaterOperations } from './updates/operations';
+import { cloudVideoOperations, videoGenOperations } from './video/operations';
 
 export const operations = {
   persona: personaOperations,
@@ -43,6 +44,8 @@ export const operations = {
   settings: settingsOperations,
   gallery: galleryOperations,
   imageGen: { preloadThumbnails },
+  videoGen: videoGenOperations,
+  cloudVideo: cloudVideoOperations,
   clipboard: clipboardOperations,
   dialog: dialogOperations,
   shell: shellOperations,

@@ -8,6 +8,7 @@ import { pauseBackgroundWork } from './core/gate';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
 import { backfillAtStart } from './gallery/archive';
 import { runSeeders } from './seeders';
+import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
 export { getWindowCloseBehavior } from './core/store/closeBehavior';
 export { serveRelay } from './files/relay';
@@ -20,6 +21,7 @@ export async function startServices() {
   isFirstLaunch(); // the answer describes the state before this start makes anything
   getDatabase();
   backfillAtStart();
+  startAutoDownloadScheduler();
   if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory
 }
 
@@ -33,4 +35,5 @@ export async function stopServices() {
 }
 
 provideSeeders(runSeeders);
+connectVideoSaves();
 connectTurns();

@@ -33,19 +33,26 @@ export type VideoAssetType = 'image' | 'video' | 'audio';
 
 /** The answer to an uploaded reference. */
 export interface UploadedVideoAsset {
-  id: string;
+  id: string | number;
   asset_type: VideoAssetType;
   original_name: string;
   url: string;
+  /** Read where `url` is absent */
+  storage_url?: string;
+  metadata?: { original_name?: string };
 }
+
+export type VideoFrameRole = 'first_frame' | 'last_frame';
+export type VideoReferenceRole = 'reference' | 'subject' | 'scene' | 'style' | VideoFrameRole;
 
 /** A reference of a submission. */
 export interface VideoReferenceAsset {
   asset_type: VideoAssetType;
   url: string;
-  role: 'reference' | 'subject' | 'scene' | 'style' | 'first_frame' | 'last_frame';
+  role: VideoReferenceRole;
+  /** From 1, over all kinds */
   index: number;
-  id?: string;
+  id?: string | number;
   original_name?: string;
   label?: string;
 }
@@ -72,14 +79,37 @@ export interface VideoResult {
   video_url: string;
   /** What gets downloaded. */
   storage_url: string;
+  /** The address at the service that made the video */
+  remote_url?: string;
   cover_url: string;
   file_size: number;
   mime_type: string;
   duration_seconds: number;
 }
 
+export interface VideoTaskParams {
+  mode: string;
+  duration: number;
+  /** Read where `duration` is absent */
+  duration_seconds?: number;
+  resolution: string;
+  aspect_ratio: string;
+  quality: string;
+}
+
+/** The references that a task was submitted with. Each list may come as its JSON text. */
+export interface VideoTaskAssets {
+  assets: VideoReferenceAsset[] | string;
+  images: string[] | string;
+  videos: string[] | string;
+  reference_images?: string[] | string;
+  reference_videos?: string[] | string;
+  notes: string;
+}
+
 export interface CloudVideoTask {
   id: string;
+  cloud_task_id?: string;
   task_id: string;
   provider_protocol: string;
   model_id: string;
@@ -95,9 +125,13 @@ export interface CloudVideoTask {
   credits_used: number;
   /** Empty unless failed. */
   error_message: string;
+  /** Read where `error_message` is empty */
+  error?: string;
   created_at: string;
   completed_at?: string;
-  request_params: { mode: string; duration: number; resolution: string; aspect_ratio: string; quality: string };
-  input_assets: { assets: VideoReferenceAsset[]; images: string[]; videos: string[]; notes: string };
+  request_params: VideoTaskParams | null;
+  input_assets: VideoTaskAssets | null;
+  reference_image_urls?: string[];
+  reference_video_urls?: string[];
   result: VideoResult | null;
 }

@@ -1,0 +1,22 @@
+import { withWindow } from '#common/operations';
+import { deleteGeneration, getDeletedGenerationIds, listGenerations } from './library';
+import { getGeneration } from './records';
+import { saveGenerationVideo } from './save';
+import { downloadRemoteVideo } from './saveAs';
+import { runPendingDownloads } from './scheduler';
+import { syncCloudTask, syncCloudTasks } from './sync';
+
+export const videoGenOperations = {
+  list: listGenerations,
+  get: getGeneration,
+  getDeletedIds: getDeletedGenerationIds,
+  syncTask: syncCloudTask,
+  syncTasks: syncCloudTasks,
+  save: saveGenerationVideo,
+  delete: deleteGeneration,
+  runPendingDownloads,
+};
+
+export const cloudVideoOperations = {
+  download: withWindow(downloadRemoteVideo),
+};

@@ -1,0 +1,8 @@
+import type { ReportedVideoTask } from '#common/records/videoGeneration';
+
+/** A task whose video lies at the address. */
+export function finishedTask(id: string, address: string, more: ReportedVideoTask = {}): ReportedVideoTask {
+  return { id, model_name: '海风', status: 'completed', result: { storage_url: address }, ...more };
+}
+
+export const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
