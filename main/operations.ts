@@ -1,5 +1,6 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
 import { chatTurnOperations, mcpOperations, promptSkillOperations, skillOperations } from './agent/operations';
+import { canvasOperations } from './canvas/operations';
 import { cloudOperations } from './cloud/operations';
 import { isPackaged } from './core/environment';
 import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations';
@@ -43,6 +44,7 @@ export const operations = {
   promptSkill: promptSkillOperations,
   settings: settingsOperations,
   gallery: galleryOperations,
+  canvas: canvasOperations,
   imageGen: { preloadThumbnails },
   videoGen: videoGenOperations,
   cloudVideo: cloudVideoOperations,

@@ -1,0 +1,38 @@
+// Every project keeps its files in one folder, canvas/<its id> in the data directory.
+import { mkdirSync } from 'node:fs';
+import { getDataDir } from '#main/core/dataDir';
+import { pathIn } from '#main/core/files';
+import { openLocalPath } from '#main/files/opening';
+
+/** Where the folder lies or would lie. Fails for an id that is no plain name. */
+export function projectFolder(projectId: string): string {
+  return pathIn(getDataDir(), 'canvas', projectId);
+}
+
+/** The folder, created when missing */
+export function getProjectImageDir(projectId: string): string {
+  const folder = projectFolder(projectId);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/** How records name a file of that folder, on every system */
+export function toRelativePath(projectId: string, name: string): string {
+  return `canvas/${projectId}/${name}`;
+}
+
+export async function openProjectImageDir(
+  projectId: string,
+): Promise<{ success: boolean; dir?: string; error?: string }> {
+  if (!projectId) return { success: false, error: '画布 ID 为空' };
+  try {
+    const dir = getProjectImageDir(projectId);
+    const error = await openLocalPath(dir);
+    if (!error) return { success: true, dir };
+    console.error('[Canvas] The folder could not be opened:', dir, error);
+    return { success: false, dir, error };
+  } catch (error) {
+    console.error('[Canvas] The folder could not be opened:', error);
+    return { success: false, error: (error as Error).message };
+  }
+}

@@ -1,0 +1,108 @@
+// A file belongs to a node when its name begins with the node's id and "_" or ".", whoever wrote it.
+import { randomUUID } from 'node:crypto';
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFile, rm, writeFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { pathIn } from '#main/core/files';
+import { getDatabase } from '#main/core/store/database';
+import { removeByRelativePath } from '#main/gallery/archive';
+import { getProjectImageDir, projectFolder, toRelativePath } from './folders';
+
+interface NewFile {
+  /** What follows the node's id and "_" in its name */
+  suffix: string;
+  write(path: string): Promise<void>;
+}
+
+/** One thing that cannot be removed must not keep the others. */
+function attempt(step: () => unknown): void {
+  try {
+    step();
+  } catch (error) {
+    console.warn('[Canvas] Cleaning up failed:', error);
+  }
+}
+
+/** Removes the files of these nodes and the gallery and video records that point at them. Never fails. */
+export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void {
+  const owners = nodeIds.filter(Boolean);
+  if (!projectId || !owners.length) return;
+  const cleanUp = () => {
+    const folder = projectFolder(projectId);
+    const isOwned = (name: string) => owners.some((id) => name.startsWith(`${id}_`) || name.startsWith(`${id}.`));
+    for (const name of existsSync(folder) ? readdirSync(folder).filter(isOwned) : []) {
+      attempt(() => removeByRelativePath(toRelativePath(projectId, name)));
+      attempt(() => rmSync(join(folder, name)));
+    }
+  };
+  attempt(() => getDatabase().transaction(() => attempt(cleanUp))());
+}
+
+/**
+ * Gives a node these files in place of all it had, and answers their paths. They are written under names that belong
+ * to no node before anything is removed, so a full disk, or a source among the old files, costs nothing.
+ */
+async function replaceNodeFiles(projectId: string, nodeId: string, files: NewFile[]): Promise<string[]> {
+  const folder = projectFolder(projectId);
+  pathIn(folder, nodeId);
+  const planned = files.map(({ suffix, write }) => {
+    const name = `${nodeId}_${suffix}`;
+    return { name, write, target: pathIn(folder, name), temporary: join(folder, `~${randomUUID()}.tmp`) };
+  });
+  getProjectImageDir(projectId);
+  try {
+    for (const { write, temporary } of planned) await write(temporary);
+    cleanupNodeFiles(projectId, nodeId);
+    for (const { temporary, target } of planned) renameSync(temporary, target);
+  } catch (error) {
+    await Promise.allSettled(planned.map(({ temporary }) => rm(temporary, { force: true })));
+    throw error;
+  }
+  return planned.map(({ name }) => toRelativePath(projectId, name));
+}
+
+function parseDataUrl(dataUrl: string): { buffer: Buffer; ext: string } {
+  const [head = '', subtype] = /^data:image\/([a-zA-Z0-9+.-]+);base64,/.exec(dataUrl) ?? [];
+  if (!subtype || dataUrl.length === head.length || /[\r\n]/.test(dataUrl)) throw new Error('Invalid data URL');
+  const ext = subtype.toLowerCase().replace(/^jpeg$/, 'jpg');
+  return {
+    buffer: Buffer.from(dataUrl.slice(head.length), 'base64'),
+    ext: ['jpg', 'webp', 'gif'].includes(ext) ? ext : 'png',
+  };
+}
+
+function pictureFile(name: string | number, dataUrl: string): NewFile {
+  const { buffer, ext } = parseDataUrl(dataUrl);
+  return { suffix: `${name}.${ext}`, write: (path) => writeFile(path, buffer) };
+}
+
+/** In lower case and without its dot */
+export function extensionOf(path: string): string {
+  return extname(path).slice(1).toLowerCase();
+}
+
+export async function saveNodeImage(projectId: string, nodeId: string, dataUrl: string) {
+  const [image_path = ''] = await replaceNodeFiles(projectId, nodeId, [pictureFile(Date.now(), dataUrl)]);
+  return { image_path };
+}
+
+export async function saveNodeVideo(projectId: string, nodeId: string, sourcePath: string) {
+  if (!sourcePath || !existsSync(sourcePath)) throw new Error('源视频文件不存在');
+  const suffix = `${Date.now()}.${extensionOf(sourcePath) || 'mp4'}`;
+  const write = (path: string) => copyFile(sourcePath, path);
+  const [video_path = ''] = await replaceNodeFiles(projectId, nodeId, [{ suffix, write }]);
+  return { video_path };
+}
+
+/** Frames that lack an id or a picture are left out. */
+export async function saveNodeFrames(projectId: string, nodeId: string, frames: { id: string; dataUrl: string }[]) {
+  const whole = (Array.isArray(frames) ? frames : []).filter((frame) => frame?.id && frame.dataUrl);
+  const files = whole.map(({ id, dataUrl }) => pictureFile(id, dataUrl));
+  const paths = await replaceNodeFiles(projectId, nodeId, files);
+  return whole.map(({ id }, index) => ({ id, path: paths[index] as string }));
+}
+
+export function deleteNodeImage(projectId: string, nodeId: string) {
+  cleanupNodeFiles(projectId, nodeId);
+  return { ok: true };
+}

@@ -1,0 +1,81 @@
+import type { LlmCallOptions, ModelMessage } from '#common/chat';
+import type { CanvasNode, CanvasProject } from '#common/records/canvas';
+import type { ImageGeneration } from '#common/records/imageGeneration';
+import type { ModelCapability } from '#shell/models/modelCapabilities';
+import type { StoredFiles } from '../project/canvasImages';
+import type { OpenProject } from '../project/openProject';
+import type { Upstream } from './upstream';
+
+export interface ModelChoice {
+  providerId: string;
+  modelId: string;
+}
+
+/** With these ids a service writes its result into the project's folder, as a file of the node. */
+interface ForNode {
+  canvasProjectId: string;
+  canvasNodeId: string;
+}
+
+interface PictureOrder extends ForNode {
+  prompt: string;
+  modelProviderId: string;
+  modelId: string;
+  size: string;
+  tierId: string;
+  quality: string;
+  refImages?: string[];
+}
+
+interface CutOutOrder extends ForNode {
+  localPath: string;
+  source: 'cloud' | 'custom';
+  providerId?: string;
+  addToGallery: boolean;
+}
+
+/** Everything outside the project that executors use. Tests fill it with fakes. */
+export interface EngineServices extends StoredFiles {
+  callModel(model: ModelChoice, messages: ModelMessage[], options?: LlmCallOptions): Promise<string>;
+  generateImages(order: PictureOrder): Promise<ImageGeneration[]>;
+  segment(order: CutOutOrder): Promise<{ taskId: string; status: string; resultPath?: string; error?: string }>;
+  /** Takes the place of every earlier file of the node. */
+  saveNodeImage(projectId: string, nodeId: string, dataUrl: string): Promise<{ image_path: string }>;
+  compressImage(dataUrl: string): Promise<string>;
+  /** After a model has answered; for the cloud's this refreshes the balances too. */
+  recordUsage(capability: ModelCapability, model: ModelChoice): void;
+  refreshBalances(): void;
+  clock: { now(): number; wait(ms: number): Promise<void> };
+}
+
+export interface Job {
+  /** Live: its `data` is always the newest. */
+  node: CanvasNode;
+  /** What had arrived when the node started */
+  upstream: Upstream;
+  /** The node's own project, whichever one is on screen */
+  open: OpenProject;
+  services: EngineServices;
+}
+
+/**
+ * The work of one type of node. It writes "running", then "done" with its results, and only keys that are its own.
+ * It fails by throwing the sentence that the card will show.
+ */
+export type Executor = (job: Job) => Promise<void>;
+
+/** After the checks that need no service: a node that fails those never shows that it works. */
+export function markRunning({ node, open }: Job): Promise<void> {
+  return open.patchNodeData(node.id, { status: 'running', error: '' });
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error ?? '');
+}
+
+export function requireModel(project: CanvasProject, kind: 'text' | 'image'): ModelChoice {
+  const providerId = project[`${kind}_provider_id`];
+  const modelId = project[`${kind}_model_id`];
+  if (providerId && modelId) return { providerId, modelId };
+  throw new Error(kind === 'text' ? '请先在画布设置中配置文本模型' : '请先在画布设置中配置生图模型');
+}

@@ -1,0 +1,17 @@
+import type { ByNodeType } from '#common/canvasNodeTypes';
+import type { Executor } from '../executor';
+import { executeAiText } from './aiText';
+import { executeMatting } from './matting';
+import { executeImageResult, executeImg2Img, executeText2Img } from './pictures';
+import { executeImageRecognition, executeReverse } from './vision';
+
+/** A type without a row has no work: what it holds passes on along its edges. */
+export const EXECUTORS: ByNodeType<Executor> = {
+  aiText: executeAiText,
+  text2img: executeText2Img,
+  img2img: executeImg2Img,
+  imageResult: executeImageResult,
+  reverse: executeReverse,
+  imageRecognition: executeImageRecognition,
+  matting: executeMatting,
+};

@@ -1,0 +1,106 @@
+// Runs of a whole project and of single nodes. Each holds its project until it ends, wherever the user goes.
+import { entryOf } from '#common/canvasNodeTypes';
+import type { CanvasNode } from '#common/records/canvas';
+import { type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
+import type { OpenProject } from '../project/openProject';
+import { type EngineServices, messageOf } from './executor';
+import { EXECUTORS } from './executors/index';
+import { checkRequiredInputs, getPredecessors, planRun } from './graphRules';
+import { runSchedule } from './scheduler';
+import { ENGINE_SERVICES } from './services';
+import { getUpstreamData } from './upstream';
+
+export interface RunResult {
+  ok: boolean;
+  message: string;
+}
+
+const REASONS = { blocked: '上游节点执行失败', skipped: '已取消' };
+
+/** Does the node's work. A failure is written into the node; only a failure of that write rises. */
+async function executeNode(open: OpenProject, node: CanvasNode, services: EngineServices): Promise<'done' | 'error'> {
+  const release = open.hold(node.id);
+  try {
+    await entryOf(EXECUTORS, node.type)?.({ node, upstream: getUpstreamData(open, node.id), open, services });
+    return 'done';
+  } catch (error) {
+    await open.patchNodeData(node.id, { status: 'error', error: messageOf(error) || '未知错误' });
+    return 'error';
+  } finally {
+    release();
+  }
+}
+
+async function launch(open: OpenProject, id: string, services: EngineServices): Promise<ScheduledStatus> {
+  const node = open.getNode(id);
+  if (!node) return 'skipped';
+  const missing = checkRequiredInputs(open, node);
+  if (!missing) return executeNode(open, node, services);
+  await open.patchNodeData(id, { status: 'blocked', error: missing });
+  return 'blocked';
+}
+
+/** Such nodes are done at once, and take no place. */
+function onlyHoldsValue(node?: CanvasNode): boolean {
+  if (node?.type === 'textInput') return Boolean(node.data.text);
+  if (node?.type === 'refImage') return Boolean(node.data.image_data || node.data.image_path);
+  return node?.type === 'promptSlice' && Boolean(node.data.rows?.length);
+}
+
+function summarize(statuses: ScheduledStatus[]): RunResult {
+  const count = (wanted: ScheduledStatus) => statuses.filter((status) => status === wanted).length;
+  if (!count('error') && !count('blocked')) return { ok: true, message: `${count('done')} 个节点完成` };
+  return { ok: false, message: `${count('done')} 个完成，${count('error')} 个失败，${count('blocked')} 个阻塞` };
+}
+
+async function runAll(open: OpenProject, services: EngineServices): Promise<RunResult> {
+  const statuses = new Map<string, ScheduledStatus>(
+    planRun(open).map((id) => [id, onlyHoldsValue(open.getNode(id)) ? 'done' : 'pending']),
+  );
+  workflowRun.nodeStatuses = statuses;
+  await runSchedule({
+    statuses,
+    predecessors: getPredecessors(open),
+    limit: Math.max(1, Number(open.project.concurrency) || 1),
+    isCancelled: () => workflowRun.cancelRequested,
+    launch: (id) => launch(open, id, services),
+    passOver: (id, status) => open.patchNodeData(id, { status, error: REASONS[status] }),
+  });
+  return summarize([...statuses.values()]);
+}
+
+/** Runs the nodes that the project has now. Never fails: the result tells. */
+export async function runWorkflow(open: OpenProject, services = ENGINE_SERVICES): Promise<RunResult> {
+  if (workflowRun.workflowRunning) return { ok: false, message: '工作流正在运行中' };
+  if (workflowRun.activeSingleRuns.size) return { ok: false, message: '有节点正在单独执行，请稍候' };
+  const release = open.hold();
+  workflowRun.workflowRunning = true;
+  workflowRun.runningProjectId = open.project.id;
+  workflowRun.refImageWarnings = [];
+  try {
+    return await runAll(open, services);
+  } catch (error) {
+    return { ok: false, message: messageOf(error) || '工作流执行失败' };
+  } finally {
+    workflowRun.workflowRunning = false;
+    workflowRun.runningProjectId = undefined;
+    workflowRun.cancelRequested = false;
+    release();
+  }
+}
+
+/** Runs one node with what its neighbours hold now. Any number of nodes may run so, but none beside a whole run. */
+export async function executeSingleNode(open: OpenProject, nodeId: string, services = ENGINE_SERVICES): Promise<void> {
+  if (workflowRun.workflowRunning || workflowRun.activeSingleRuns.has(nodeId)) return;
+  workflowRun.refImageWarnings = [];
+  const node = open.getNode(nodeId);
+  if (!node) return;
+  const missing = checkRequiredInputs(open, node);
+  if (missing) return open.patchNodeData(nodeId, { status: 'error', error: missing });
+  workflowRun.activeSingleRuns = new Set([...workflowRun.activeSingleRuns, nodeId]);
+  try {
+    await executeNode(open, node, services);
+  } finally {
+    workflowRun.activeSingleRuns = new Set([...workflowRun.activeSingleRuns].filter((id) => id !== nodeId));
+  }
+}

@@ -1,0 +1,22 @@
+import { recordUsage } from '#shell/models/modelUsageHints';
+import { compressImage } from '#shell/pictures/images';
+import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { STORED_FILES } from '../project/canvasImages';
+import type { EngineServices } from './executor';
+
+export const ENGINE_SERVICES: EngineServices = {
+  ...STORED_FILES,
+  callModel: ({ providerId, modelId }, messages, options) =>
+    api.llm.invoke('call', providerId, modelId, messages, options),
+  generateImages: (order) => (api.imageGen.invoke as (...args: unknown[]) => Promise<never>)('generate', order),
+  segment: (order) => (api.matting.invoke as (...args: unknown[]) => Promise<never>)('segment', order),
+  saveNodeImage: (projectId, nodeId, dataUrl) => api.canvas.invoke('saveNodeImage', projectId, nodeId, dataUrl),
+  compressImage,
+  recordUsage: (capability, { providerId, modelId }) => void recordUsage(capability, providerId, modelId),
+  refreshBalances() {
+    useCloudAuthStore()
+      .refreshBalancesThrottled()
+      .catch(() => {}); // the next refresh brings them
+  },
+  clock: { now: Date.now, wait: (ms) => new Promise((resolve) => setTimeout(resolve, ms)) },
+};

@@ -1,0 +1,87 @@
+// Copies what the user set up in a project, and nothing that its runs made. The copy shares no file with its original.
+import { type ByNodeType, entryOf, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
+import type { CanvasNode, ClonedCharacter, NodeData } from '#common/records/canvas';
+import { readCanvasImage, STORED_FILES } from './canvasImages';
+
+const PICTURE = ['model_provider_id', 'model_id', 'size', 'tier_id', 'quality'] as const;
+const VISION = ['vision_provider_id', 'vision_model_id'] as const;
+
+/** The settings of each type. All else starts as in a new node. */
+const CARRIED_KEYS: ByNodeType<readonly (keyof NodeData)[]> = {
+  textInput: ['text'],
+  aiText: ['text'],
+  quickOrchestrator: [
+    ...(['mode', 'count', 'main_count', 'size', 'main_size', 'detail_size', 'tier_id', 'quality'] as const),
+    ...(['require_reference', 'detail_consistency_enabled'] as const),
+  ],
+  text2img: PICTURE,
+  img2img: PICTURE,
+  refImage: [],
+  imageResult: [],
+  promptSlice: [],
+  reverse: [...VISION, 'style_preset', 'output_lang', 'custom_prompt'],
+  imageRecognition: VISION,
+  matting: ['matting_source', 'matting_provider_id'],
+  aiVideo: ['model_id', 'mode', 'duration_seconds', 'resolution', 'aspect_ratio', 'prompt', 'sku_key'],
+  videoResult: [],
+  videoInput: [],
+  videoFrames: ['mode', 'count', 'intervalSec'],
+  videoReverse: [...VISION, 'mode', 'output_lang', 'frameLimit'],
+  storyboard: ['mode', 'text'],
+  createCharacter: ['name', 'description'],
+  characterRef: [],
+};
+
+/** Settings that are more than "the source's value, or else the default" */
+const SPECIAL: ByNodeType<(data: NodeData, characters: ClonedCharacter[]) => NodeData> = {
+  aiText: ({ system_prompt }) => (system_prompt === undefined ? {} : { system_prompt }),
+  quickOrchestrator: (data) => ({ instruction: data.instruction || '', detail_count: data.detail_count ?? 3 }),
+  img2img: (data) => ({ prompt: data.prompt || '' }),
+  promptSlice: ({ rows }) => ({ rows: (rows || []).map(({ id, text }) => ({ id, text: text || '' })) }),
+  characterRef({ character_id, character_name = '' }, characters) {
+    const cloned = characters.find(({ old_id }) => old_id === character_id);
+    return cloned ? { character_id: cloned.new_id, character_name, image_path: cloned.ref_image_path } : {};
+  },
+};
+
+function cleanNodeData({ type, data }: CanvasNode, characters: ClonedCharacter[]): NodeData {
+  const keys = entryOf(CARRIED_KEYS, type);
+  if (!keys) return withoutKeys(data, ['status', 'error']);
+  const carried = Object.fromEntries(keys.filter((key) => data[key]).map((key) => [key, data[key]]));
+  return { ...getDefaultNodeData(type), ...carried, ...entryOf(SPECIAL, type)?.(data, characters) };
+}
+
+async function copyReferenceImage({ image_data, image_path }: NodeData, copy: CanvasNode) {
+  const image = image_data || image_path;
+  if (!image) return;
+  try {
+    const dataUrl = await readCanvasImage(image, STORED_FILES);
+    const saved = await api.canvas.invoke('saveNodeImage', copy.project_id, copy.id, dataUrl);
+    await api.canvas.invoke('updateNode', copy.id, { data: { image_data: '', image_path: saved.image_path } });
+  } catch (error) {
+    console.warn('[Canvas] A reference picture was not copied:', error); // its node stays empty
+  }
+}
+
+/** One after the other, so that the copies have the order of their originals. */
+export async function copyContents(sourceId: string, copyId: string): Promise<void> {
+  const nodes = await api.canvas.invoke('listNodes', sourceId);
+  const edges = await api.canvas.invoke('listEdges', sourceId);
+  const characters = await api.canvas.invoke('cloneCharacters', sourceId, copyId);
+
+  const newIds = new Map<string, string>();
+  for (const node of nodes) {
+    const { type, position_x, position_y, width, height } = node;
+    const data = cleanNodeData(node, characters);
+    const copy = await api.canvas.invoke('createNode', copyId, { type, position_x, position_y, width, height, data });
+    newIds.set(node.id, copy.id);
+    if (type === 'refImage') await copyReferenceImage(node.data, copy);
+  }
+
+  for (const { source_handle, target_handle, ...edge } of edges) {
+    const source_node_id = newIds.get(edge.source_node_id);
+    const target_node_id = newIds.get(edge.target_node_id);
+    if (!source_node_id || !target_node_id) continue;
+    await api.canvas.invoke('createEdge', copyId, { source_node_id, source_handle, target_node_id, target_handle });
+  }
+}
