@@ -14,6 +14,7 @@ import {
 } from './files/operations';
 import { preloadThumbnails } from './files/thumbnails';
 import { galleryOperations } from './gallery/operations';
+import { imageGenOperations } from './image/operations';
 import { documentOperations } from './knowledge/documentParser';
 import { vectorizeOperations } from './knowledge/operations';
 import { llmOperations, modelOperations } from './models/operations';
@@ -45,7 +46,7 @@ export const operations = {
   settings: settingsOperations,
   gallery: galleryOperations,
   canvas: canvasOperations,
-  imageGen: { preloadThumbnails },
+  imageGen: { ...imageGenOperations, preloadThumbnails },
   videoGen: videoGenOperations,
   cloudVideo: cloudVideoOperations,
   clipboard: clipboardOperations,

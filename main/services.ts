@@ -7,6 +7,7 @@ import { isFirstLaunch } from './core/dataDir';
 import { pauseBackgroundWork } from './core/gate';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
 import { backfillAtStart } from './gallery/archive';
+import { cleanupStaleGenerations } from './image/generations';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
@@ -21,6 +22,7 @@ export async function startServices() {
   isFirstLaunch(); // the answer describes the state before this start makes anything
   getDatabase();
   backfillAtStart();
+  cleanupStaleGenerations();
   startAutoDownloadScheduler();
   if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory
 }

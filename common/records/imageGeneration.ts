@@ -19,6 +19,48 @@ export interface ImageGeneration {
   created_at: string;
 }
 
+/** As pages of the history hold it: without the reference pictures, which may be megabytes of text. */
+export type ListedGeneration = Omit<ImageGeneration, 'ref_images'>;
+
+export interface ImageGenerationPage {
+  items: ListedGeneration[];
+  total: number;
+}
+
+export interface ImageSession {
+  id: string;
+  title: string;
+  model_provider_id: string | null;
+  model_id: string;
+  created_at: string;
+  updated_at: string;
+}
+
+export type ImageSessionInput = Partial<Pick<ImageSession, 'title' | 'model_provider_id' | 'model_id'>>;
+
+export interface GenerateImagesOptions {
+  prompt: string;
+  /** "cloud:default", or the id of one of the user's services. */
+  modelProviderId: string;
+  modelId: string;
+  /** A ratio such as "16:9", or pixels such as "1024x1024". */
+  size: string;
+  tierId?: string;
+  quality?: string;
+  /** From 1 to 10. */
+  batchCount?: number;
+  /** Each a data URL, bare base64, a web address or a `local-file:` address. */
+  refImages?: string[];
+  /** A PNG that covers the first reference, as a data URL or bare base64. */
+  mask?: string;
+  sessionId?: string;
+  /** With these the file goes into the folder of a canvas project, named after its node. */
+  canvasProjectId?: string;
+  canvasNodeId?: string;
+  /** Named in every progress event. */
+  progressContext?: Partial<Pick<GenerationRun, 'source' | 'conversationId' | 'requestId'>>;
+}
+
 interface GenerationRun {
   sessionId: string;
   /** Pictures of this run, and how many of them are finished. */
@@ -37,11 +79,12 @@ interface OfOnePicture {
   genId: string;
 }
 
-export type ImageGenProgressEvent = GenerationRun &
-  (
-    | { type: 'start'; prompt: string }
-    | ({ type: 'generating'; prompt: string } & OfOnePicture)
-    | ({ type: 'completed'; generation: ImageGeneration } & OfOnePicture)
-    | ({ type: 'error'; error: string; raw_request: string } & OfOnePicture)
-    | { type: 'done' }
-  );
+export type ImageGenStep =
+  | { type: 'start'; prompt: string }
+  | ({ type: 'generating'; prompt: string } & OfOnePicture)
+  /** Without `generation` when the record was deleted while its picture was made. */
+  | ({ type: 'completed'; generation?: ImageGeneration } & OfOnePicture)
+  | ({ type: 'error'; error: string; raw_request: string } & OfOnePicture)
+  | { type: 'done' };
+
+export type ImageGenProgressEvent = GenerationRun & ImageGenStep;

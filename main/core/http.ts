@@ -62,11 +62,16 @@ function copyForm<Form extends { append(name: string, value: string | Blob): voi
   return copy;
 }
 
-/** The header for a key that somebody typed. The client's own error for a broken one would show the key in clear. */
-export function bearerHeader(key: string): Record<string, string> {
+/** A key that somebody typed, fit for a header. The client's own error for a broken one would show the key in clear. */
+export function sendableKey(key: string): string {
   const trimmed = key.trim();
   if (/[^\x21-\x7e]/.test(trimmed)) throw new Error('API 密钥含有无效字符，请重新填写');
-  return trimmed ? { Authorization: `Bearer ${trimmed}` } : {};
+  return trimmed;
+}
+
+export function bearerHeader(key: string): Record<string, string> {
+  const sent = sendableKey(key);
+  return sent ? { Authorization: `Bearer ${sent}` } : {};
 }
 
 export function codeOf(error: unknown): string {

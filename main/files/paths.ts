@@ -9,3 +9,13 @@ import { getDataDir } from '#main/core/dataDir';
 export function getAbsolutePath(relPath: string): string {
   return isAbsolutePath(relPath) ? normalize(relPath) : join(getDataDir(), relPath);
 }
+
+/** The file that the query of a `local-file:` address names; empty where it names none. */
+export function pathOfFileQuery(query: URLSearchParams): string {
+  const rel = query.get('rel');
+  return rel ? join(getDataDir(), rel) : (query.get('p') ?? '');
+}
+
+export function pathOfLocalFile(address: string): string {
+  return pathOfFileQuery(new URLSearchParams(address.slice(address.indexOf('?') + 1)));
+}

@@ -1,9 +1,8 @@
 // Answers the pages' requests for stored files: whole, as one range of bytes, or as a thumbnail.
 import { open, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { join } from 'node:path';
-import { getDataDir } from '#main/core/dataDir';
 import { type Answer, sendAnswer, textAnswer } from './answers';
+import { pathOfFileQuery } from './paths';
 import { getThumbnailBytes, getThumbnailPlaceholderBytes, queueThumbnail } from './thumbnails';
 
 const TYPES: Record<string, string> = {
@@ -50,8 +49,7 @@ export async function serveStoredFile(
 }
 
 async function answerFor(request: IncomingMessage, query: URLSearchParams): Promise<Answer> {
-  const rel = query.get('rel');
-  const path = rel ? join(getDataDir(), rel) : query.get('p');
+  const path = pathOfFileQuery(query);
   try {
     if (!path) return textAnswer(404, 'Not found');
     if (query.get('thumb') === '1') return await thumbnailAnswer(path);

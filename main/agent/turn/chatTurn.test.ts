@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
 import type { Bot, BotInput } from '#common/records/bot';
 import type { Conversation } from '#common/records/conversation';
@@ -15,17 +15,17 @@ import {
 } from '#main/records/conversations';
 import { addMessage, getMessages } from '#main/records/messages';
 import { provideTurnCancel } from '#main/records/turns';
+import { PICTURE, startImageService } from '#main/testing/imageService';
 import { startTestModel, type TestModel } from '#main/testing/modelService';
 import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
 import { getSummary } from '../context/summaries';
-import { provideImageGeneration } from '../imageService';
 import { respondToolApproval } from '../tools/approvals';
 import { sendMessage } from './chatTurn';
 import { cancelChat, cancelTurnsAndWait, isChatActive } from './runningTurns';
 
-const folder = useTemporaryUserData();
+useTemporaryUserData();
 let model: TestModel;
 let window: TestWindow;
 let bot: Bot;
@@ -265,20 +265,13 @@ test('a long result is cut for the model and the store', async () => {
 
 test('an ordered picture ends the turn, and appears in the conversation and its folder when it is ready', async () => {
   useBot({ enable_image_gen: 1 });
-  writeFileSync(join(folder, 'made.png'), 'png');
-  let finish = () => {};
-  const orders: unknown[] = [];
-  provideImageGeneration(async (options) => {
-    orders.push(options);
-    await new Promise<void>((resolve) => {
-      finish = resolve;
-    });
-    return [{ status: 'done', error: '', result_path: 'made.png' }];
-  });
+  const service = await startImageService();
+  onTestFinished(service.stop);
+  const held = service.hold();
   const order = {
     action: 'generate',
     prompt: '一只[猫]\n(坐着)',
-    model_provider_id: 'p',
+    model_provider_id: service.addProvider().id,
     model_id: 'i',
     output_filename: 'cat (1)',
   };
@@ -298,11 +291,17 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
     attachments: [{ name: 'a.png', type: 'image', data: image }],
   });
   expect(stored().at(-1)).toMatch(/^assistant: 已为你提交生图任务/);
-  expect(orders).toMatchObject([{ prompt: order.prompt, quality: 'auto', size: '1:1', refImages: [image] }]);
-  finish();
+  await expect.poll(() => held.length).toBe(1);
+  expect(service.requests[0]?.fields).toMatchObject({
+    prompt: '一只[猫]\r\n(坐着)',
+    quality: 'auto',
+    size: '2048x2048',
+  });
+  expect(service.requests[0]?.files).toMatchObject([{ bytes: Buffer.from('AAAA', 'base64') }]);
+  held[0]?.();
   await expect.poll(() => window.pushed.at(-1)?.event).toBe('chat:appendMessage');
   const copy = join(workspacePath(conversation.id), 'images', 'cat (1).png');
-  expect(readFileSync(copy, 'utf8')).toBe('png');
+  expect(readFileSync(copy)).toEqual(PICTURE);
   const address = encodeURIComponent(copy).replace('(', '%28').replace(')', '%29');
   expect(stored().at(-1)).toBe(`assistant: ![一只 猫  (坐着)](local-file://img?p=${address})`);
 });

@@ -22,12 +22,16 @@ const COLUMNS: { table: string; column: string; rebase: (value: string) => strin
   { table: 'creative_templates', column: 'example_ref_images', rebase: rebaseJson },
   { table: 'canvas_nodes', column: 'data', rebase: rebaseJson },
   { table: 'messages', column: 'content', rebase: rebaseAddresses },
+  { table: 'image_generations', column: 'ref_images', rebase: rebaseReferences },
 ];
 
 /** Points stored absolute paths whose file now lies in the data directory in use to that file. */
 export async function rebaseStoredPaths(): Promise<void> {
   for (const { table, column, rebase } of COLUMNS) {
-    const ids = getDatabase().prepare<[], number>(`SELECT rowid FROM ${table} WHERE ${column} <> ''`).pluck().all();
+    const ids = getDatabase()
+      .prepare<[], number>(`SELECT rowid FROM ${table} WHERE octet_length(${column}) > 0`)
+      .pluck()
+      .all();
     for await (const batch of inBatches(ids, ROWS_AT_ONCE)) {
       const database = getDatabase();
       const read = database.prepare<[number], string>(`SELECT ${column} FROM ${table} WHERE rowid = ?`).pluck();
@@ -67,6 +71,11 @@ function rebaseAddresses(text: string): string {
       return address; // no encoded path
     }
   });
+}
+
+/** Most of them are whole pictures, which are not worth parsing. */
+function rebaseReferences(text: string): string {
+  return text.includes('local-file:') ? rebaseJson(text) : text;
 }
 
 function rebaseJson(text: string): string {

@@ -47,6 +47,7 @@ export function useImageTasks(isRequestCanceled: (requestId?: string) => boolean
     if (event.type === 'generating' && !known) put(genId, { requestId, prompt: event.prompt });
     if (event.type === 'error') put(genId, { status: 'error', error: event.error || '生成失败' });
     if (event.type !== 'completed') return;
+    if (!event.generation) return close(genId); // the user has deleted it meanwhile
     const { result_path, prompt } = event.generation;
     put(genId, { status: 'completed', resultPath: result_path, prompt: known?.prompt || prompt });
     clearTimeout(timers.get(genId));

@@ -1,0 +1,24 @@
+import { stripModelId } from '#common/cloud/modelKey';
+import { resolveCloudModelId } from '#main/cloud/cloudAccount';
+import { writeBehindGate } from '#main/core/gate';
+import { getModelProvider } from '#main/models/modelProviders';
+import { inApiSlot } from '../transport/slots';
+import { callCloudImageAPI } from './cloudClient';
+import { callCustomImageAPI } from './customClient';
+import { callDuoMiImageAPI } from './duomiClient';
+import type { ImageApiResult, ImageOrder } from './order';
+
+/** Asks the cloud or one of the user's services for one picture, as soon as a slot is free. */
+export async function callImageAPI(providerId: string, order: ImageOrder): Promise<ImageApiResult[]> {
+  const { slotWaitMs } = order.timing;
+  const plain = { ...order, modelId: stripModelId(order.modelId) };
+  if (providerId.startsWith('cloud:')) {
+    const { cloudModelId } = resolveCloudModelId(order.modelId, 'image');
+    return inApiSlot(slotWaitMs, () => callCloudImageAPI(plain, cloudModelId));
+  }
+  return inApiSlot(slotWaitMs, async () => {
+    const provider = await writeBehindGate(() => getModelProvider(providerId)); // it may have gone during the wait
+    if (!provider) throw new Error(`Model provider not found: ${providerId}`);
+    return provider.type === 'duomi' ? callDuoMiImageAPI(provider, plain) : callCustomImageAPI(provider, plain);
+  });
+}

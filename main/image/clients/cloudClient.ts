@@ -1,0 +1,86 @@
+// Pictures from the cloud's gateway, at once or as a task. A login that expires on the way is renewed.
+import { getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';
+import type { Response } from '#main/core/http';
+import { isRecord } from '#main/core/json';
+import { readSubmission } from '../transport/answers';
+import { quoteService } from '../transport/errorTexts';
+import type { Answer } from '../transport/parseAnswer';
+import { pollAsyncTask } from '../transport/polling';
+import { postRequest, ServiceRefusal } from '../transport/requests';
+import { type ImageRequest, withSnapshot } from '../transport/snapshot';
+import type { Timing } from '../transport/timing';
+import { beginRequest, IMAGE_API_ERROR, type ImageApiResult, type ImageOrder, requireResults } from './order';
+import { prepareUploads } from './references';
+
+type Login = ReturnType<typeof takeLogin>;
+
+export async function callCloudImageAPI(order: ImageOrder, cloudModelId?: number): Promise<ImageApiResult[]> {
+  const { timing } = order;
+  const login = takeLogin();
+  const request = await buildRequest(order, cloudModelId, login);
+  return withSnapshot(request, async () => {
+    const { task_id, data } = await readSubmission(await submit(request, login, timing), '云端生图', login.secrets);
+    if (!task_id) return requireResults(data);
+    const taskId = String(task_id);
+    console.log('[ImageGen] Cloud task submitted:', taskId);
+    return pollAsyncTask({
+      ...login,
+      statusUrl: `${getCloudGatewayUrl()}/images/status/${encodeURIComponent(taskId)}`,
+      taskId,
+      errorPrefix: IMAGE_API_ERROR,
+      timing,
+      stateField: 'status',
+      parseStatus: (record) => parseStatus(record, login.secrets),
+    });
+  });
+}
+
+/** The login of one call, with every token that it has used. */
+function takeLogin() {
+  let token = requireCloudToken();
+  const secrets = [token];
+  return {
+    secrets,
+    headers: () => ({ Authorization: `Bearer ${token}` }),
+    async renewLogin(reason: string): Promise<boolean> {
+      const renewed = await renewCloudToken(token, reason);
+      if (!renewed) return false;
+      token = renewed;
+      secrets.push(renewed);
+      return true;
+    },
+  };
+}
+
+async function buildRequest(order: ImageOrder, cloudModelId: number | undefined, login: Login): Promise<ImageRequest> {
+  const { path, fields } = beginRequest('cloud', order);
+  const { references, mask } = await prepareUploads(order, 'image/jpeg');
+  return {
+    channel: 'cloud',
+    url: getCloudGatewayUrl() + path,
+    headers: { 'Content-Type': 'application/json', ...login.headers() },
+    body: {
+      ...fields,
+      cloud_model_id: cloudModelId,
+      images: references.length ? references.map(({ buffer }) => buffer.toString('base64')) : undefined,
+      mask: mask?.toString('base64'),
+    },
+    secrets: login.secrets,
+  };
+}
+
+async function submit(request: ImageRequest, login: Login, timing: Timing): Promise<Response> {
+  const attempts = { timeoutMs: timing.submitMs, errorPrefix: IMAGE_API_ERROR, timing };
+  try {
+    return await postRequest(request, attempts);
+  } catch (error) {
+    const hasExpired = error instanceof ServiceRefusal && error.status === 401;
+    if (!hasExpired || !(await login.renewLogin(error.message))) throw error;
+    return postRequest({ ...request, headers: { ...request.headers, ...login.headers() } }, attempts);
+  }
+}
+
+function parseStatus({ status, result, data, error }: Answer, secrets: string[]): ImageApiResult[] | undefined {
+  if (status === 'failed') throw new Error(quoteService(error || 'Image generation failed', secrets));
+  return status === 'completed' ? requireResults((isRecord(result) && result.data) || data) : undefined;
+}

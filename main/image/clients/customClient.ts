@@ -1,0 +1,71 @@
+// Pictures from an OpenAI-compatible service of the user.
+import { type ModelProvider, normalizeApiBase } from '#common/modelProvider';
+import { writeBehindGate } from '#main/core/gate';
+import { bearerHeader } from '#main/core/http';
+import { isRecord } from '#main/core/json';
+import { recordUsage } from '#main/records/usage';
+import { readSubmission } from '../transport/answers';
+import { findSecrets } from '../transport/masking';
+import { postRequest } from '../transport/requests';
+import { type ImageRequest, withSnapshot } from '../transport/snapshot';
+import {
+  beginRequest,
+  IMAGE_API_ERROR,
+  type ImageApiResult,
+  type ImageOrder,
+  isGptImageModel,
+  requireResults,
+} from './order';
+import { applyProviderPatches, patchesOf, setBodyField } from './patches';
+import { prepareUploads } from './references';
+
+export async function callCustomImageAPI(provider: ModelProvider, order: ImageOrder): Promise<ImageApiResult[]> {
+  const { timing } = order;
+  const request = await buildRequest(provider, order);
+  return withSnapshot(request, async () => {
+    const response = await postRequest(request, {
+      timeoutMs: timing.ownServiceMs,
+      errorPrefix: IMAGE_API_ERROR,
+      timing,
+    });
+    const { usage, data } = await readSubmission(response, 'Image API ', request.secrets);
+    if (isRecord(usage)) await noteUsage(provider.id, order.modelId, usage);
+    return requireResults(data);
+  });
+}
+
+async function buildRequest(provider: ModelProvider, order: ImageOrder): Promise<ImageRequest> {
+  const { path, fields } = beginRequest('custom', order);
+  const body = order.refImages.length ? await buildForm(fields, order) : fields;
+  applyProviderPatches(body, provider);
+  if (isGptImageModel(order.modelId)) {
+    if (body instanceof FormData) body.delete('response_format');
+    else delete body.response_format;
+  }
+  const headers = bearerHeader(provider.api_key);
+  if (!(body instanceof FormData)) headers['Content-Type'] = 'application/json';
+  const secrets = findSecrets([headers, Object.fromEntries(patchesOf(provider))]);
+  return { channel: 'custom', url: normalizeApiBase(provider.api_base) + path, headers, body, secrets };
+}
+
+async function buildForm(fields: Record<string, unknown>, order: ImageOrder): Promise<FormData> {
+  const { references, mask } = await prepareUploads(order, 'image/png');
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) setBodyField(form, name, value);
+  for (const { buffer, mimeType } of references) {
+    form.append('image', new Blob([buffer], { type: mimeType }), mimeType.includes('png') ? 'ref.png' : 'ref.jpg');
+  }
+  if (mask) form.append('mask', new Blob([mask], { type: 'image/png' }), 'mask.png');
+  return form;
+}
+
+async function noteUsage(providerId: string, modelId: string, usage: Record<string, unknown>): Promise<void> {
+  const tokens = (kind: string) => Number(usage[`${kind}_tokens`]) || 0;
+  try {
+    await writeBehindGate(() =>
+      recordUsage(providerId, modelId, tokens('prompt'), tokens('completion'), tokens('total')),
+    );
+  } catch (error) {
+    console.warn('[ImageGen] usage not recorded:', error); // the picture is paid for all the same
+  }
+}

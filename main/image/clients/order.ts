@@ -1,0 +1,65 @@
+// What every client is asked for and answers, and the rules that they share.
+import { resolveSizeToPixels } from '#common/imageSize';
+import { isRecord } from '#main/core/json';
+import type { PictureData } from '../pictureData';
+import type { Timing } from '../transport/timing';
+
+/** The order for one picture. */
+export interface ImageOrder {
+  /** Without a provider's name, once it reaches a client. */
+  modelId: string;
+  prompt: string;
+  size: string;
+  tierId?: string;
+  quality: string;
+  refImages: string[];
+  mask?: string;
+  timing: Timing;
+}
+
+export interface ImageApiResult {
+  /** What the service sent as `b64_json`. */
+  picture?: PictureData;
+  url?: string;
+  revised_prompt?: string;
+}
+
+/** The pages' error map knows it. */
+export const IMAGE_API_ERROR = 'Image API error';
+
+/** These models refuse the field `response_format`. */
+export function isGptImageModel(modelId: string): boolean {
+  return /^(gpt-image(-|$)|chatgpt-image-latest$)/i.test(modelId);
+}
+
+function resolvePixels({ size, modelId, tierId }: ImageOrder): string {
+  const pixels = resolveSizeToPixels(size, { modelId, tierId });
+  if (!pixels) throw new Error(`尺寸格式非法：${size}`);
+  return pixels;
+}
+
+/** The endpoint of the OpenAI-compatible interface, which the cloud speaks too, and the fields that come first. */
+export function beginRequest(channel: string, order: ImageOrder): { path: string; fields: Record<string, unknown> } {
+  const { modelId: model, prompt, size, tierId, quality, refImages, mask } = order;
+  const path = refImages.length ? '/images/edits' : '/images/generations';
+  const pixels = resolvePixels(order);
+  const summary = { channel, path, model, size, tierId, pixels, references: refImages.length, hasMask: Boolean(mask) };
+  console.log('[ImageGen] request', JSON.stringify(summary));
+  const format = isGptImageModel(model) ? {} : { response_format: 'b64_json' };
+  return { path, fields: { model, prompt, n: 1, size: pixels, quality, ...format } };
+}
+
+/** The entries of an answer's list of pictures; none where it is no list. */
+export function readResults(entries: unknown): ImageApiResult[] {
+  const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+  return (Array.isArray(entries) ? entries : []).map((entry: unknown) => {
+    const { b64_json, url, revised_prompt } = isRecord(entry) ? entry : ({} as Record<string, unknown>);
+    return { picture: b64_json as PictureData | undefined, url: text(url), revised_prompt: text(revised_prompt) };
+  });
+}
+
+export function requireResults(entries: unknown): ImageApiResult[] {
+  const results = readResults(entries);
+  if (!results.length) throw new Error('No image data in response');
+  return results;
+}

@@ -1,0 +1,77 @@
+// Reads the reference pictures and the mask of an order, and prepares them for sending.
+import { readFile, stat } from 'node:fs/promises';
+import { imageTypeOfBytes, splitDataUrl } from '#common/imageData';
+import { writeBehindGate } from '#main/core/gate';
+import { describeFetchError } from '#main/core/http';
+import { pathOfLocalFile } from '#main/files/paths';
+import { fetchWithTimeout } from '../transport/requests';
+import type { ImageOrder } from './order';
+import { fitMask, type Reference, shrinkRefImageIfTooLarge } from './shrinking';
+
+const WEB_ADDRESS = /^\s*https?:\/\//i;
+
+/** The pictures of one run share their list, and so the work on it. It is forgotten with that list. */
+const preparedLists = new WeakMap<string[], Promise<Reference>[]>();
+
+interface Uploads {
+  references: Reference[];
+  mask?: Buffer;
+}
+
+/** `fallbackType` is for a reference that does not name its type. */
+export async function prepareUploads(order: ImageOrder, fallbackType: string): Promise<Uploads> {
+  const { refImages, timing } = order;
+  const prepared = preparedLists.get(refImages) ?? [];
+  preparedLists.set(refImages, prepared);
+  const references: Reference[] = [];
+  for (const [index, input] of refImages.entries()) {
+    // A download is not shared: it may fail for one picture and succeed for the next.
+    if (WEB_ADDRESS.test(input)) {
+      references.push(await shrinkRefImageIfTooLarge(await download(input.trim(), fallbackType, timing.referenceMs)));
+    } else {
+      prepared[index] ??= readRefImageBytes(input.trim(), fallbackType).then(shrinkRefImageIfTooLarge);
+      references.push(await prepared[index]);
+    }
+  }
+  if (!order.mask) return { references };
+  const mask = Buffer.from(splitDataUrl(order.mask).base64, 'base64');
+  const resizedTo = references[0]?.resizedTo;
+  return { references, mask: resizedTo ? await fitMask(mask, resizedTo) : mask };
+}
+
+async function readRefImageBytes(input: string, fallbackType: string): Promise<Reference> {
+  if (/^local-file:/i.test(input)) return writeBehindGate(() => readStoredFile(input));
+  const { mimeType, base64 } = splitDataUrl(input);
+  return { buffer: Buffer.from(base64, 'base64'), mimeType: normalizeImageMime(mimeType, fallbackType) };
+}
+
+async function readStoredFile(address: string): Promise<Reference> {
+  const path = pathOfLocalFile(address);
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.isFile()) throw new Error('参考图文件不存在或已被删除');
+  const buffer = await readFile(path);
+  const mimeType = imageTypeOfBytes(buffer);
+  if (!mimeType) throw new Error('参考图格式无法解析');
+  return { buffer, mimeType };
+}
+
+async function download(url: string, fallbackType: string, timeoutMs: number): Promise<Reference> {
+  const response = await fetchWithTimeout(url, {}, timeoutMs);
+  if (!response.ok) {
+    await response.body?.cancel();
+    throw new Error(`参考图下载失败 HTTP ${response.status}: ${url}`);
+  }
+  const bytes = await response.arrayBuffer().catch((error) => {
+    throw new Error(describeFetchError(error), { cause: error });
+  });
+  return {
+    buffer: Buffer.from(bytes),
+    mimeType: normalizeImageMime(response.headers.get('content-type'), fallbackType),
+  };
+}
+
+function normalizeImageMime(mimeType: string | null, fallbackType: string): string {
+  const type = mimeType?.split(';')[0]?.trim().toLowerCase();
+  if (!type?.startsWith('image/')) return fallbackType;
+  return type === 'image/jpg' ? 'image/jpeg' : type;
+}

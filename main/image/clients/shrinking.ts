@@ -1,0 +1,66 @@
+// Makes large reference pictures small enough to be sent.
+import type { Sharp } from 'sharp';
+import { openImage } from '#main/core/images';
+
+const MAX_BYTES = 100 * 1024;
+const LONG_SIDE = 1024;
+const QUALITIES = [80, 65, 50];
+const LAST_RESORT = { longSide: 768, quality: 65 };
+
+interface PixelSize {
+  width: number;
+  height: number;
+}
+
+export interface Reference {
+  buffer: Buffer;
+  mimeType: string;
+  /** Its size in pixels, where shrinking has changed that. */
+  resizedTo?: PixelSize;
+}
+
+/** What cannot be decoded stays as it is, and the service decides. */
+export async function shrinkRefImageIfTooLarge(reference: Reference): Promise<Reference> {
+  if (reference.buffer.length <= MAX_BYTES) return reference;
+  try {
+    return await shrink(reference.buffer);
+  } catch (error) {
+    console.warn('[ImageGen] shrinkRef: sent unchanged:', (error as Error).message);
+    return reference;
+  }
+}
+
+async function shrink(original: Buffer): Promise<Reference> {
+  const image = await openImage(original);
+  const upright = (await image.metadata()).autoOrient;
+  const { data: buffer, info, quality } = await encodeSmall(image.flatten({ background: 'white' }));
+  const { width, height } = info;
+  console.log(
+    `[ImageGen] shrinkRef: ${original.length} bytes, ${upright.width}x${upright.height}`,
+    `-> ${buffer.length} bytes, ${width}x${height}, quality ${quality}`,
+  );
+  const isResized = width !== upright.width || height !== upright.height;
+  return { buffer, mimeType: 'image/jpeg', resizedTo: isResized ? { width, height } : undefined };
+}
+
+async function encodeSmall(image: Sharp) {
+  const encode = async (longSide: number, quality: number, withoutEnlargement: boolean) => {
+    const resized = image.clone().resize(longSide, longSide, { fit: 'inside', withoutEnlargement });
+    return { ...(await resized.jpeg({ quality }).toBuffer({ resolveWithObject: true })), quality };
+  };
+  for (const quality of QUALITIES) {
+    const encoded = await encode(LONG_SIDE, quality, true);
+    if (encoded.data.length <= MAX_BYTES) return encoded;
+  }
+  return encode(LAST_RESORT.longSide, LAST_RESORT.quality, false);
+}
+
+/** A mask must have the size of the picture that it covers. Its edges stay hard. */
+export async function fitMask(mask: Buffer, { width, height }: PixelSize): Promise<Buffer> {
+  try {
+    return await (await openImage(mask)).resize(width, height, { fit: 'fill', kernel: 'nearest' }).png().toBuffer();
+  } catch (error) {
+    console.warn('[ImageGen] mask sent unchanged:', (error as Error).message);
+    return mask;
+  }
+}

@@ -1,0 +1,146 @@
+// The one way in which pictures are made. Each ends as a file with its record, or as a record that says why it failed.
+import { randomUUID } from 'node:crypto';
+import { assertImagePromptLength } from '#common/imagePrompt';
+import { DEFAULT_QUALITY_ID } from '#common/imageSize';
+import type { AskingWindow } from '#common/operations';
+import type { GenerateImagesOptions, ImageGeneration, ImageGenStep } from '#common/records/imageGeneration';
+import { getAbsolutePath } from '#main/files/paths';
+import { addToCreation } from '#main/gallery/archive';
+import { probeImage } from '#main/gallery/probeImage';
+import { callImageAPI } from './clients/callImageAPI';
+import type { ImageApiResult, ImageOrder } from './clients/order';
+import { getListedGeneration, insertGeneration, updateGeneration } from './generations';
+import type { PictureData } from './pictureData';
+import { assertPlainIds, downloadPicture, type OutputContext, saveImageToFile } from './resultFiles';
+import { getOrCreateDefaultSession } from './sessions';
+import { extractRawRequest } from './transport/snapshot';
+import { IMAGE_TIMING } from './transport/timing';
+import { writeInTurn } from './writeInTurn';
+
+const MOST_PICTURES = 10;
+
+interface Run {
+  providerId: string;
+  order: ImageOrder;
+  output: OutputContext;
+  report(step: ImageGenStep): void;
+}
+
+interface Picture {
+  index: number;
+  genId: string;
+}
+
+/**
+ * Answers the records in the order asked, without those that were deleted meanwhile. Only a bad order and a failing
+ * store reject the call. A run cannot be cancelled: what is on its way is paid for.
+ */
+export async function generateImages(
+  options: GenerateImagesOptions,
+  window: AskingWindow | null,
+  timing = IMAGE_TIMING,
+): Promise<ImageGeneration[]> {
+  assertImagePromptLength(options.prompt, '生图提示词');
+  assertPlainIds(options);
+  const { modelId, prompt, size, tierId, mask, canvasProjectId, canvasNodeId } = options;
+  const total = Math.min(Math.max(Math.floor(options.batchCount || 1), 1), MOST_PICTURES);
+  const sessionId = options.sessionId || (await writeInTurn(getOrCreateDefaultSession));
+  const quality = options.quality || DEFAULT_QUALITY_ID;
+  const run: Run = {
+    providerId: options.modelProviderId,
+    order: { modelId, prompt, size, tierId, quality, refImages: [...(options.refImages ?? [])], mask, timing },
+    output: { sessionId, canvasProjectId, canvasNodeId },
+    report: createReporter(window, { sessionId, total }, options.progressContext),
+  };
+  const pictures = Array.from({ length: total }, (_, index) => ({ index, genId: randomUUID() }));
+
+  for (const picture of pictures) await writeInTurn(() => insertPending(run, picture));
+  run.report({ type: 'start', prompt });
+  for (const picture of pictures) {
+    await writeInTurn(() => updateGeneration(picture.genId, { status: 'generating' }));
+    run.report({ type: 'generating', ...picture, prompt });
+  }
+  await Promise.all(pictures.map((picture) => makePicture(run, picture).catch((error) => fail(run, picture, error))));
+  const records = await Promise.all(pictures.map((picture) => writeInTurn(() => readBack(run, picture))));
+  run.report({ type: 'done' });
+  return records.filter((record) => record !== undefined);
+}
+
+function createReporter(
+  window: AskingWindow | null,
+  run: { sessionId: string; total: number },
+  { source = 'image-gen', ...origin }: GenerateImagesOptions['progressContext'] = {},
+): Run['report'] {
+  let completed = 0;
+  return (step) => {
+    if (step.type === 'completed' || step.type === 'error') completed++;
+    try {
+      window?.push('imageGen:progress', { ...origin, ...run, ...step, completed, source });
+    } catch (error) {
+      console.error('[ImageGen] emitProgress failed:', error);
+    }
+  };
+}
+
+function insertPending({ providerId, order, output }: Run, { genId }: Picture): void {
+  insertGeneration({
+    id: genId,
+    session_id: output.sessionId,
+    prompt: order.prompt,
+    ref_images: order.refImages,
+    model_provider_id: providerId,
+    model_id: order.modelId,
+    size: order.size,
+    quality: order.quality,
+    result_path: '',
+    status: 'pending',
+  });
+}
+
+async function makePicture(run: Run, picture: Picture): Promise<void> {
+  const { genId } = picture;
+  const [result] = await callImageAPI(run.providerId, run.order);
+  if (!result) throw new Error('服务商未返回图片数据');
+  const data = result.picture ?? (await fetchResult(run, genId, result));
+  if (!data?.bytes.length) throw new Error('服务商返回的图片数据为空：缺少 b64_json 或 url');
+  // One step, so that neither a move nor the quit comes between the file and its record.
+  const generation = await writeInTurn(async () => {
+    const result_path = await saveImageToFile(run.output, genId, data);
+    console.log('[ImageGen] result', JSON.stringify({ genId, ...probeImage(getAbsolutePath(result_path)) }));
+    const result_url = result.picture ? '' : result.url;
+    updateGeneration(genId, { status: 'done', result_path, result_url, revised_prompt: result.revised_prompt });
+    fileInGallery(result_path);
+    return readBack(run, picture);
+  });
+  run.report({ type: 'completed', ...picture, generation });
+}
+
+/** The address is recorded first: if the download fails, the user can still fetch the picture by hand. */
+async function fetchResult(run: Run, genId: string, { url }: ImageApiResult): Promise<PictureData | undefined> {
+  if (!url) return undefined;
+  await writeInTurn(() => updateGeneration(genId, { result_url: url })).catch((error) =>
+    console.error('[ImageGen] Failed to persist result_url before download:', error),
+  );
+  return downloadPicture(url, run.order.timing);
+}
+
+function fileInGallery(storedPath: string): void {
+  try {
+    addToCreation(storedPath);
+  } catch (error) {
+    console.error('Failed to add to gallery creation:', error);
+  }
+}
+
+async function fail(run: Run, picture: Picture, cause: unknown): Promise<void> {
+  const error = (cause instanceof Error && cause.message) || 'Unknown error';
+  const raw_request = extractRawRequest(cause);
+  await writeInTurn(() => updateGeneration(picture.genId, { status: 'error', error, raw_request }));
+  run.report({ type: 'error', ...picture, error, raw_request });
+}
+
+/** The reference pictures are still at hand, and need not be read again. */
+function readBack({ order }: Run, { genId }: Picture): ImageGeneration | undefined {
+  const listed = getListedGeneration(genId);
+  return listed && { ...listed, ref_images: order.refImages };
+}

@@ -1,0 +1,40 @@
+import { withWindow } from '#common/operations';
+import type { GenerateImagesOptions } from '#common/records/imageGeneration';
+import { getAbsolutePath } from '#main/files/paths';
+import { saveEditedImage, saveLocalEdited } from './editedImages';
+import { generateImages } from './generateImages';
+import {
+  countFailedGenerations,
+  getGeneration,
+  listAllGenerations,
+  listGenerations,
+  listRecentGenerations,
+} from './generations';
+import { clearFailedGenerations, deleteGeneration, deleteGenerations } from './removal';
+import {
+  createImageSession,
+  deleteImageSession,
+  getImageSession,
+  listImageSessions,
+  updateImageSession,
+} from './sessions';
+
+export const imageGenOperations = {
+  listSessions: listImageSessions,
+  getSession: getImageSession,
+  createSession: createImageSession,
+  updateSession: updateImageSession,
+  deleteSession: deleteImageSession,
+  listGenerations,
+  listRecentGenerations,
+  listAllGenerations,
+  getGeneration,
+  generate: withWindow((window, options: GenerateImagesOptions) => generateImages(options, window)),
+  deleteGeneration,
+  deleteGenerations,
+  countFailedGenerations,
+  clearFailedGenerations,
+  saveEditedImage,
+  saveLocalEdited,
+  getAbsolutePath,
+};

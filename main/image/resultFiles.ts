@@ -1,0 +1,60 @@
+// Where the files of generated pictures lie, and how they get there.
+import { mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { getDataDir } from '#main/core/dataDir';
+import { pathIn, replaceFile } from '#main/core/files';
+import { describeFetchError } from '#main/core/http';
+import { getAbsolutePath } from '#main/files/paths';
+import type { PictureData } from './pictureData';
+import { truncateError } from './transport/errorTexts';
+import { fetchWithRetry } from './transport/requests';
+import type { Timing } from './transport/timing';
+
+export interface OutputContext {
+  sessionId: string;
+  canvasProjectId?: string;
+  canvasNodeId?: string;
+}
+
+/** Refuses ids that would lead out of their folder. */
+export function assertPlainIds({ sessionId, canvasProjectId, canvasNodeId }: Partial<OutputContext>): void {
+  for (const id of [sessionId, canvasProjectId, canvasNodeId]) if (id) pathIn('', id);
+}
+
+/** Answers the stored path. The canvas knows the files of a node by their beginning. */
+export async function saveImageToFile(context: OutputContext, name: string, picture: PictureData): Promise<string> {
+  const { sessionId, canvasProjectId, canvasNodeId } = context;
+  const folder = canvasProjectId ? ['canvas', canvasProjectId] : ['images', sessionId];
+  const segments = [...folder, `${canvasNodeId ? `${canvasNodeId}_` : ''}${name}.${picture.extension}`];
+  const path = pathIn(getDataDir(), ...segments);
+  await mkdir(dirname(path), { recursive: true });
+  await replaceFile(path, picture.bytes);
+  return segments.join('/');
+}
+
+/** Never fails. */
+export async function deleteImageByRelPath(storedPath: string): Promise<void> {
+  const path = getAbsolutePath(storedPath);
+  await rm(path, { force: true }).catch((error) => console.error('[ImageGen] Failed to delete file:', path, error));
+}
+
+export async function downloadPicture(url: string, timing: Timing): Promise<PictureData> {
+  try {
+    const attempts = { timeoutMs: timing.downloadMs, retries: 1, errorPrefix: 'Image download error', timing };
+    const response = await fetchWithRetry(url, {}, attempts);
+    const type = response.headers.get('content-type')?.toLowerCase() ?? '';
+    const bytes = await response.bytes().catch((error) => {
+      throw new Error(describeFetchError(error));
+    });
+    if (!bytes.length) throw new Error('返回内容为空');
+    if (/^(text\/|application\/json)/.test(type)) throw new Error('返回的不是图片');
+    return { bytes, extension: extensionOfType(type) };
+  } catch (error) {
+    throw new Error(`图片下载失败：${truncateError((error as Error).message)}（已保留原 URL，可手动复制访问）`);
+  }
+}
+
+function extensionOfType(type: string): string {
+  if (/jpe?g/.test(type)) return 'jpg';
+  return type.includes('webp') ? 'webp' : 'png';
+}

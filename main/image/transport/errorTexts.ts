@@ -1,0 +1,31 @@
+// What a service says about a failure, made fit to be stored and shown.
+import type { Response } from '#main/core/http';
+import { isRecord, parseRecord } from '#main/core/json';
+import { hideSecrets } from './masking';
+
+const LONGEST_ERROR = 500;
+
+export function truncateError(text: string): string {
+  if (text.length <= LONGEST_ERROR) return text;
+  return `${text.slice(0, LONGEST_ERROR)}... (truncated, total ${text.length} chars)`;
+}
+
+/** Masked before it is cut, since half a key would no longer be found. */
+export function quoteService(said: unknown, secrets: string[]): string {
+  return truncateError(hideSecrets(typeof said === 'string' ? said : JSON.stringify(said), secrets));
+}
+
+export async function readResponseError(response: Response, secrets: string[]): Promise<string> {
+  const body = await response.text().catch(() => '');
+  if (!body) return `HTTP ${response.status}`;
+  const inner = innerMessage(body);
+  if (!inner) return quoteService(body, secrets);
+  const saysTooLittle = inner.length <= 50 && body.length > inner.length + 30;
+  return quoteService(saysTooLittle ? `${inner} | raw: ${body}` : inner, secrets);
+}
+
+function innerMessage(body: string): string | undefined {
+  const { error, message } = parseRecord(body) ?? {};
+  const candidates = [isRecord(error) ? error.message : error, message];
+  return candidates.find((each): each is string => typeof each === 'string' && each !== '');
+}

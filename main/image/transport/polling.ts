@@ -1,0 +1,76 @@
+// Asks a service about a task until that task has ended.
+import type { Response } from '#main/core/http';
+import { readAnswer } from './answers';
+import { quoteService, readResponseError } from './errorTexts';
+import type { Answer } from './parseAnswer';
+import { fetchWithTimeout, ServiceRefusal } from './requests';
+import type { Timing } from './timing';
+
+interface AsyncTaskPollConfig<Result> {
+  statusUrl: string;
+  taskId: string;
+  errorPrefix: string;
+  secrets: string[];
+  timing: Timing;
+  /** Asked before each request, since a login may have been renewed. */
+  headers(): Record<string, string>;
+  /** After a 401: whether there is a new login to go on with. */
+  renewLogin?(reason: string): Promise<boolean>;
+  maxConsecutiveTransientFailures?: number;
+  /** The field that holds the task's state, for the message of a time-out. */
+  stateField: string;
+  /** The result; nothing while the task runs. Throws when it has failed. */
+  parseStatus(record: Answer): Result | undefined;
+}
+
+/** Neither of the two after a renewed login. */
+type Cycle = { record?: Answer; failure?: string };
+
+export async function pollAsyncTask<Result>(config: AsyncTaskPollConfig<Result>): Promise<Result> {
+  const { taskId, errorPrefix, timing, maxConsecutiveTransientFailures = Infinity } = config;
+  const start = timing.now();
+  let failures = 0;
+  let lastStatus = '';
+  let lastError = '';
+  while (timing.now() - start < timing.maxWaitMs) {
+    await timing.pause(timing.pollIntervalMs);
+    const { record, failure } = await askOnce(config);
+    if (failure) {
+      lastError = `, last_error=${failure}`;
+      if (++failures >= maxConsecutiveTransientFailures) {
+        throw new Error(`${errorPrefix} 持续不可用（连续 ${failures} 次轮询失败，task_id=${taskId}）：${failure}`);
+      }
+      console.warn(`[ImageGen] ${errorPrefix} poll transient:`, failure);
+    }
+    if (!record) continue;
+    failures = 0;
+    const state = record[config.stateField];
+    if (state) lastStatus = `, last_status=${quoteService(state, config.secrets)}`;
+    const result = config.parseStatus(record);
+    if (result) return result;
+  }
+  const waited = `>${timing.maxWaitMs / 1000}s 未完成`;
+  throw new Error(`${errorPrefix} 任务超时（${waited}，task_id=${taskId}${lastStatus}${lastError}）`);
+}
+
+/** Throws for an answer that no later one will mend. */
+async function askOnce(config: AsyncTaskPollConfig<unknown>): Promise<Cycle> {
+  const { statusUrl, taskId, errorPrefix, secrets, timing } = config;
+  let response: Response;
+  try {
+    response = await fetchWithTimeout(statusUrl, { headers: config.headers() }, timing.pollTimeoutMs);
+  } catch (error) {
+    return { failure: (error as Error).message };
+  }
+  if (response.ok) {
+    const record = await readAnswer(response).catch(() => undefined);
+    return record ? { record } : { failure: '响应解析失败' };
+  }
+  const { status } = response;
+  const text = await readResponseError(response, secrets);
+  if (status === 404) throw new ServiceRefusal(errorPrefix, status, `任务不存在或已过期 (task_id=${taskId})`);
+  if (status !== 401 && status !== 403) return { failure: text };
+  const refusal = new ServiceRefusal(errorPrefix, status, text);
+  if (status === 401 && (await config.renewLogin?.(refusal.message))) return {};
+  throw refusal;
+}
