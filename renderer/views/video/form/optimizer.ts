@@ -1,0 +1,86 @@
+// Lets a chat model rewrite the prompt. The page has no picker for it: the model is remembered, or the first at hand.
+import { computed, type Ref, reactive, ref, shallowRef, watch } from 'vue';
+import { translateError } from '#shell/errorMessages';
+import { groupModelsOf } from '#shell/models/modelGroups';
+import { recordUsage, warmHintsCache } from '#shell/models/modelUsageHints';
+import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { useModelStore } from '#shell/stores/models';
+import { errorMessage } from '../labels';
+import { OPTIMIZE_VIDEO_CN_PROMPT, OPTIMIZE_VIDEO_EN_PROMPT } from './optimizerPrompts';
+
+interface Choice {
+  providerId: string;
+  model: string;
+}
+
+export function usePromptOptimizer(prompt: Ref<string>) {
+  const account = useCloudAuthStore();
+  const store = useModelStore();
+  const choice = shallowRef<Choice>();
+  const isRunning = ref(false);
+  const error = ref('');
+
+  const canRun = computed(() => Boolean(prompt.value.trim() && choice.value) && !isRunning.value);
+  const tip = computed(() => {
+    if (!prompt.value.trim()) return '请输入视频提示词后再优化';
+    if (!choice.value) return '暂无可用提示词优化模型';
+    return `使用 ${store.optionLabel(choice.value.providerId, choice.value.model)} 优化提示词`;
+  });
+
+  async function rememberedChoice(): Promise<Choice | undefined> {
+    const settings = await api.settings.invoke('getAll');
+    const providerId = settings.aivideo_optimize_provider_id || settings.imagegen_optimize_provider_id || '';
+    const model = settings.aivideo_optimize_model_id || settings.imagegen_optimize_model_id || '';
+    const isOffered = store.providers.some(({ id, models }) => id === providerId && models.includes(model));
+    return isOffered ? { providerId, model } : undefined;
+  }
+
+  function defaultChoice(): Choice | undefined {
+    const provider = store.providers.find(({ models }) => models.length > 0);
+    if (!provider) return undefined;
+    const { recommended, others } = groupModelsOf(provider.id, 'chat');
+    return { providerId: provider.id, model: recommended[0] ?? others[0] ?? '' };
+  }
+
+  async function chooseModel() {
+    try {
+      await Promise.all([store.fetchProviders(), warmHintsCache()]);
+      choice.value = (await rememberedChoice()) ?? defaultChoice();
+    } catch (failure) {
+      error.value = errorMessage(failure, '加载提示词优化模型失败');
+    }
+  }
+
+  async function remember({ providerId, model }: Choice) {
+    await recordUsage('chat', providerId, model);
+    void Promise.allSettled([
+      api.settings.invoke('set', 'aivideo_optimize_provider_id', providerId),
+      api.settings.invoke('set', 'aivideo_optimize_model_id', model),
+    ]);
+  }
+
+  async function optimize(language: 'cn' | 'en') {
+    const used = choice.value;
+    if (!used || !canRun.value) return;
+    isRunning.value = true;
+    error.value = '';
+    try {
+      const answer = await api.llm.invoke('call', used.providerId, used.model, [
+        { role: 'system', content: language === 'cn' ? OPTIMIZE_VIDEO_CN_PROMPT : OPTIMIZE_VIDEO_EN_PROMPT },
+        { role: 'user', content: prompt.value },
+      ]);
+      if (!answer.trim()) throw new Error('AI 返回了空结果');
+      prompt.value = answer.trim();
+      await remember(used);
+    } catch (failure) {
+      error.value = translateError(errorMessage(failure, '优化失败'));
+    } finally {
+      isRunning.value = false;
+    }
+  }
+
+  // Right after a start the account's models may come later than this page.
+  watch(() => account.models.length > 0, chooseModel, { immediate: true });
+
+  return reactive({ isRunning, error, canRun, tip, optimize });
+}
