@@ -6,6 +6,7 @@ import { extname, join } from 'node:path';
 import { pathIn } from '#main/core/files';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';
+import { deleteGenerationsByCanvasNode } from '#main/video/library';
 import { getProjectImageDir, projectFolder, toRelativePath } from './folders';
 
 interface NewFile {
@@ -28,6 +29,7 @@ export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void 
   const owners = nodeIds.filter(Boolean);
   if (!projectId || !owners.length) return;
   const cleanUp = () => {
+    for (const id of owners) attempt(() => deleteGenerationsByCanvasNode(projectId, id));
     const folder = projectFolder(projectId);
     const isOwned = (name: string) => owners.some((id) => name.startsWith(`${id}_`) || name.startsWith(`${id}.`));
     for (const name of existsSync(folder) ? readdirSync(folder).filter(isOwned) : []) {

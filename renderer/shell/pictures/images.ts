@@ -41,10 +41,14 @@ async function drawInPage(address: string, maxSize: number) {
   return drawCopy(image, size, '#fff').transferToImageBitmap();
 }
 
-/** A JPEG of the picture within the limits, whatever it was before */
-export async function compressImage(dataUri: string, maxSize = 1280, quality = 0.85) {
-  const source = /^data:(?!image\/svg)[^,]*;base64,/.test(dataUri) ? dataUri : await drawInPage(dataUri, maxSize);
-  return (await reducePicture(source, 'image/jpeg', { maxSize, quality })).dataUri;
+/** The picture in that format and within the limits, whatever it was before */
+export async function encodeAgain(dataUri: string, type: 'image/png' | 'image/jpeg', limits: Limits) {
+  const isForWorker = /^data:(?!image\/svg)[^,]*;base64,/.test(dataUri);
+  return (await reducePicture(isForWorker ? dataUri : await drawInPage(dataUri, limits.maxSize), type, limits)).dataUri;
+}
+
+export function compressImage(dataUri: string, maxSize = 1280, quality = 0.85) {
+  return encodeAgain(dataUri, 'image/jpeg', { maxSize, quality });
 }
 
 /** A file in the form that a worker can decode. Only drawings are fitted into `maxSize` already. */

@@ -28,7 +28,7 @@ export const usePromptPresetStore = defineStore('prompt-presets', () => {
   }
 
   /** What a picker shows: no hidden presets, and no category without a preset. */
-  function visibleGrouped(type: PromptPresetType) {
+  function visibleGrouped(type: PromptPresetType | 'text') {
     const visible = presets.value.filter(({ hidden }) => !hidden);
     return categories.value
       .filter((category) => category.type === type)

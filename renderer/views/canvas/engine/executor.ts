@@ -1,6 +1,6 @@
 import type { LlmCallOptions, ModelMessage } from '#common/chat';
 import type { CanvasNode, CanvasProject } from '#common/records/canvas';
-import type { ImageGeneration } from '#common/records/imageGeneration';
+import type { GenerateImagesOptions, ImageGeneration } from '#common/records/imageGeneration';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import type { StoredFiles } from '../project/canvasImages';
 import type { OpenProject } from '../project/openProject';
@@ -11,23 +11,9 @@ export interface ModelChoice {
   modelId: string;
 }
 
-/** With these ids a service writes its result into the project's folder, as a file of the node. */
-interface ForNode {
+interface CutOutOrder {
   canvasProjectId: string;
   canvasNodeId: string;
-}
-
-interface PictureOrder extends ForNode {
-  prompt: string;
-  modelProviderId: string;
-  modelId: string;
-  size: string;
-  tierId: string;
-  quality: string;
-  refImages?: string[];
-}
-
-interface CutOutOrder extends ForNode {
   localPath: string;
   source: 'cloud' | 'custom';
   providerId?: string;
@@ -37,7 +23,7 @@ interface CutOutOrder extends ForNode {
 /** Everything outside the project that executors use. Tests fill it with fakes. */
 export interface EngineServices extends StoredFiles {
   callModel(model: ModelChoice, messages: ModelMessage[], options?: LlmCallOptions): Promise<string>;
-  generateImages(order: PictureOrder): Promise<ImageGeneration[]>;
+  generateImages(order: GenerateImagesOptions): Promise<ImageGeneration[]>;
   segment(order: CutOutOrder): Promise<{ taskId: string; status: string; resultPath?: string; error?: string }>;
   /** Takes the place of every earlier file of the node. */
   saveNodeImage(projectId: string, nodeId: string, dataUrl: string): Promise<{ image_path: string }>;

@@ -8,7 +8,7 @@ export const ENGINE_SERVICES: EngineServices = {
   ...STORED_FILES,
   callModel: ({ providerId, modelId }, messages, options) =>
     api.llm.invoke('call', providerId, modelId, messages, options),
-  generateImages: (order) => (api.imageGen.invoke as (...args: unknown[]) => Promise<never>)('generate', order),
+  generateImages: (order) => api.imageGen.invoke('generate', order),
   segment: (order) => (api.matting.invoke as (...args: unknown[]) => Promise<never>)('segment', order),
   saveNodeImage: (projectId, nodeId, dataUrl) => api.canvas.invoke('saveNodeImage', projectId, nodeId, dataUrl),
   compressImage,

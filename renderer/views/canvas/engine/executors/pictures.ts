@@ -1,4 +1,5 @@
 // Pictures from words and from other pictures, always with the project's image model.
+import { DEFAULT_TIER_ID } from '#common/imageSize';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
 import { type Executor, type Job, type ModelChoice, markRunning, requireModel } from '../executor';
@@ -27,7 +28,7 @@ async function generate(job: Job, order: { model: ModelChoice; prompt: string; w
     modelProviderId: order.model.providerId,
     modelId: order.model.modelId,
     size: node.data.size || '1:1',
-    tierId: node.data.tier_id || '2k',
+    tierId: node.data.tier_id || DEFAULT_TIER_ID,
     quality: node.data.quality || 'auto',
     canvasProjectId: open.project.id,
     canvasNodeId: node.id,

@@ -1,0 +1,40 @@
+// The editor's rules, which know no widget.
+import { getHandleType } from '#common/canvasNodeTypes';
+import type { CanvasEdgeInput, CanvasNode, NodePosition } from '#common/records/canvas';
+import type { Graph } from '../../project/openProject';
+
+const ALIGN_SNAP_THRESHOLD = 8;
+
+export function canConnect(graph: Graph, ends: CanvasEdgeInput): boolean {
+  const source = graph.getNode(ends.source_node_id);
+  const target = graph.getNode(ends.target_node_id);
+  if (!source || !target || source === target) return false;
+  if (source.type === 'refImage' && target.type === 'imageResult') return false; // a reference is no result
+  const dataType = getHandleType(source.type, ends.source_handle, 'output');
+  return dataType !== undefined && dataType === getHandleType(target.type, ends.target_handle, 'input');
+}
+
+/** The top edge of the nearest other node, when it is near enough to snap to; the older one among equals. */
+export function findSnapTop(nodes: readonly NodePosition[], draggedId: string, top: number): number | undefined {
+  let nearest: number | undefined;
+  for (const { id, position_y } of nodes) {
+    const toBeat = nearest === undefined ? ALIGN_SNAP_THRESHOLD : Math.abs(nearest - top);
+    if (id !== draggedId && Math.abs(position_y - top) < toBeat) nearest = position_y;
+  }
+  return nearest;
+}
+
+/** Each node's number among those of its type, from 1, by node id */
+export function numberNodes(nodes: readonly CanvasNode[]): Map<string, number> {
+  const ageOf = ({ created_at, id }: CanvasNode) => `${created_at} ${id}`;
+  const counts = new Map<string, number>();
+  return new Map(
+    nodes
+      .toSorted((a, b) => (ageOf(a) < ageOf(b) ? -1 : 1))
+      .map(({ id, type }) => {
+        const number = (counts.get(type) ?? 0) + 1;
+        counts.set(type, number);
+        return [id, number];
+      }),
+  );
+}
