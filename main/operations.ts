@@ -25,6 +25,7 @@ import {
   promptPresetOperations,
   usageOperations,
 } from './records/operations';
+import { creativeTemplateOperations, inspirationOperations } from './templates/operations';
 import { updaterOperations } from './updates/operations';
 import { cloudVideoOperations, videoGenOperations } from './video/operations';
 
@@ -46,9 +47,10 @@ export const operations = {
   settings: settingsOperations,
   gallery: galleryOperations,
   canvas: canvasOperations,
-  imageGen: { ...imageGenOperations, preloadThumbnails },
+  imageGen: { ...imageGenOperations, ...inspirationOperations, preloadThumbnails },
   videoGen: videoGenOperations,
   cloudVideo: cloudVideoOperations,
+  creativeTemplate: creativeTemplateOperations,
   clipboard: clipboardOperations,
   dialog: dialogOperations,
   shell: shellOperations,

@@ -2,7 +2,7 @@
 import { seedBuiltinSkillPresets } from './agent/function-skills/skills';
 import { seedPresetPersonas } from './records/personas';
 import { seedBuiltinPresets } from './records/promptPresets';
-import { seedCreativeTemplatePresets } from './templates/defaultCategory';
+import { seedCreativeTemplatePresets } from './templates/categories';
 
 export function runSeeders(): void {
   seedPresetPersonas();

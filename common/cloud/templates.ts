@@ -64,3 +64,15 @@ export interface PublishedInspiration {
   generation_size: string;
   uploader_nickname: string;
 }
+
+/** How something ended that the back end did in the cloud for the user. `error` is ready to show. */
+export interface CloudActionResult {
+  ok: boolean;
+  error?: string;
+  /** The cloud's answer */
+  data?: unknown;
+  /** The states of submissions, where they were asked for */
+  items?: unknown[];
+  /** A picture had to be compressed in order to be sent. */
+  compressed?: boolean;
+}

@@ -1,0 +1,55 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { nextTick } from 'vue';
+import type { ModelMessage } from '#common/chat';
+import { getSystemPrompt } from '#shell/pictures/imageToPrompt';
+import { useImage2PromptStore } from './image2prompt';
+
+/** The calls to the model, by the picture that they are about */
+let calls: { image: string; resolve(text: string): void; reject(error: Error): void }[];
+let store: ReturnType<typeof useImage2PromptStore>;
+
+beforeEach(() => {
+  calls = [];
+  const invoke = (_call: string, _provider: string, _model: string, messages: ModelMessage[]) =>
+    new Promise((resolve, reject) => {
+      calls.push({ image: /"url":"(\w)"/.exec(JSON.stringify(messages))?.[1] ?? '', resolve, reject });
+    });
+  vi.stubGlobal('api', { llm: { invoke }, settings: { invoke: async () => '' } });
+  setActivePinia(createPinia());
+  store = useImage2PromptStore();
+  Object.assign(store.vision, { provider: 'own', model: 'vision' });
+  store.tasks = [...'abcde'].map((id) => ({ id, image: id, name: id, status: 'pending', result: '', error: '' }));
+});
+
+const asked = () => calls.map(({ image }) => image).join('');
+
+test('a batch that outlives its page pays for no picture twice, and a failure costs only its own task', async () => {
+  const first = store.runAll();
+  expect(asked()).toBe('ab');
+  const second = store.runAll();
+  store.removeTask('e');
+  calls[2]?.resolve(' 丙 ');
+  await vi.waitFor(() => expect(store.tasks[2]?.result).toBe('丙'));
+  store.changeTask('c', { result: '改过的' });
+  store.removeTask('a');
+  calls[0]?.resolve('甲');
+  calls[1]?.reject(new Error('限流'));
+  calls[3]?.resolve('丁');
+  await Promise.all([first, second]);
+  expect(asked()).toBe('abcd');
+  expect(store.tasks.map(({ result, error }) => result || error)).toEqual(['限流', '改过的', '丁']);
+
+  void store.runAll();
+  expect(asked()).toBe('abcdb');
+});
+
+test('the instruction follows style and language until the user has edited it', async () => {
+  store.stylePreset = 'sd_tag';
+  await nextTick();
+  expect([store.outputLang, store.systemPrompt]).toEqual(['en', getSystemPrompt('sd_tag', 'en')]);
+  store.systemPrompt = '我自己的';
+  store.stylePreset = 'general';
+  await nextTick();
+  expect([store.outputLang, store.systemPrompt]).toEqual(['en', '我自己的']);
+});

@@ -1,0 +1,26 @@
+import { defineStore } from 'pinia';
+import { ref, shallowRef } from 'vue';
+import { categoriesOf, type InspirationPage } from '#common/records/inspiration';
+
+export const SQUARE_PAGE_SIZE = 40;
+
+/** The page of the square that was loaded last. It stays for the next visit, and through a load that fails. */
+export const useInspirationStore = defineStore('inspirations', () => {
+  const loaded = shallowRef<InspirationPage & { page: number }>();
+  const loading = ref(false);
+
+  async function load(page: number) {
+    if (loading.value) return;
+    loading.value = true;
+    try {
+      const found = await api.imageGen.invoke('fetchOnlineInspirations', { page, pageSize: SQUARE_PAGE_SIZE });
+      const categories = found.categories.length ? found.categories : categoriesOf(found.items);
+      loaded.value = { ...found, categories, page };
+    } catch (error) {
+      console.error('Failed to fetch inspirations:', error);
+    }
+    loading.value = false;
+  }
+
+  return { loaded, loading, load };
+});

@@ -1,0 +1,49 @@
+import { computed, reactive, ref, shallowRef } from 'vue';
+import type { InspirationPage } from '#common/records/inspiration';
+
+const PAGE_SIZE = 24;
+
+/** The cloud's inspirations, searched and filtered by the cloud. A load that fails leaves the list as it was. */
+export function useInspirationList(onFailure: (error: unknown) => void) {
+  const found = shallowRef<InspirationPage>({ items: [], total: 0, categories: [] });
+  const page = ref(1);
+  const category = ref<string | null>(null);
+  const search = ref('');
+  const loading = ref(false);
+  const selectedId = ref('');
+  let latest = 0;
+
+  async function load(target: number) {
+    const request = ++latest;
+    loading.value = true;
+    const filter = { category: category.value ?? undefined, search: search.value.trim() || undefined };
+    const answer = await api.imageGen
+      .invoke('fetchOnlineInspirations', { page: target, pageSize: PAGE_SIZE, ...filter })
+      .catch((error) => void (request === latest && onFailure(error)));
+    if (request !== latest) return;
+    loading.value = false;
+    if (!answer) return;
+    found.value = answer;
+    page.value = target;
+    if (!selected.value) selectedId.value = '';
+  }
+
+  function choose(name: string | null) {
+    category.value = name;
+    selectedId.value = '';
+    void load(1);
+  }
+
+  function turnTo(target: number) {
+    if (loading.value) return;
+    selectedId.value = '';
+    void load(target);
+  }
+
+  const pages = computed(() => Math.ceil(found.value.total / PAGE_SIZE));
+  const selected = computed(() => found.value.items.find(({ id }) => id === selectedId.value));
+
+  return reactive({ found, page, pages, category, search, loading, selectedId, selected, load, choose, turnTo });
+}
+
+export type InspirationList = ReturnType<typeof useInspirationList>;
