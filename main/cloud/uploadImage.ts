@@ -4,7 +4,7 @@ import { extname } from 'node:path';
 import { imageTypeOfBytes, looksLikeBase64 } from '#common/imageData';
 import { codeOf, describeFetchError, sendRequest } from '#main/core/http';
 import { maybeCompress } from '#main/core/images';
-import { getAbsolutePath } from '#main/files/paths';
+import { getAbsolutePath, pathOfLocalFile } from '#main/files/paths';
 
 const DOWNLOAD_LIMIT_MS = 30_000;
 const MIME_OF_EXT = new Map([
@@ -98,7 +98,5 @@ export async function loadFileForUpload(storedPath: string, rules: UploadRules):
 export async function loadImageForUpload(source: string, rules: UploadRules): Promise<UploadImage> {
   if (source.startsWith('data:') || looksLikeBase64(source)) return fitUnderLimit(decodeText(source, rules), rules);
   if (/^https?:\/\//i.test(source)) return fitUnderLimit(await download(source, rules), rules);
-  if (!/^local-file:/i.test(source)) return loadFileForUpload(source, rules);
-  const query = new URLSearchParams(source.slice(source.indexOf('?') + 1));
-  return loadFileForUpload(query.get('rel') || query.get('p') || '', rules);
+  return loadFileForUpload(/^local-file:/i.test(source) ? pathOfLocalFile(source) : source, rules);
 }

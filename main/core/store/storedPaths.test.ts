@@ -45,8 +45,15 @@ test('paths of the former directory lead to the files in the directory in use, a
     .prepare("INSERT INTO messages (id, conversation_id, role, content) VALUES ('m', 'c', 'assistant', ?)")
     .run(message(moved));
 
+  const references = (path: string) => JSON.stringify([data.image_data, localFileUrl({ p: path })]);
+  database.exec("INSERT INTO image_sessions (id) VALUES ('s')");
+  database
+    .prepare("INSERT INTO image_generations (id, session_id, ref_images) VALUES ('g', 's', ?)")
+    .run(references(moved));
+
   await rebaseStoredPaths();
 
+  expect(database.prepare('SELECT ref_images FROM image_generations').pluck().get()).toBe(references(here(image)));
   expect(database.prepare('SELECT file_path FROM gallery_items ORDER BY rowid').pluck().all()).toEqual([
     here(image),
     foreign,

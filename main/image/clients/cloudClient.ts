@@ -54,7 +54,7 @@ function takeLogin() {
 
 async function buildRequest(order: ImageOrder, cloudModelId: number | undefined, login: Login): Promise<ImageRequest> {
   const { path, fields } = beginRequest('cloud', order);
-  const { references, mask } = await prepareUploads(order, 'image/jpeg');
+  const { references, mask } = await prepareUploads(order, { fallbackType: 'image/jpeg', sideBySide: true });
   return {
     channel: 'cloud',
     url: getCloudGatewayUrl() + path,

@@ -49,7 +49,7 @@ async function buildRequest(provider: ModelProvider, order: ImageOrder): Promise
 }
 
 async function buildForm(fields: Record<string, unknown>, order: ImageOrder): Promise<FormData> {
-  const { references, mask } = await prepareUploads(order, 'image/png');
+  const { references, mask } = await prepareUploads(order, { fallbackType: 'image/png' });
   const form = new FormData();
   for (const [name, value] of Object.entries(fields)) setBodyField(form, name, value);
   for (const { buffer, mimeType } of references) {

@@ -56,7 +56,8 @@ async function buildBody(provider: ModelProvider, order: ImageOrder): Promise<Re
   const { modelId, prompt, tierId } = order;
   if (modelId !== MODEL) console.warn(`[ImageGen] DuoMi has only ${MODEL}, which is sent instead of ${modelId}`);
   const size = resolveSizeToPixels(order.size, { modelId: MODEL, tierId }) ?? 'auto';
-  const { references } = await prepareUploads({ ...order, mask: undefined }, 'image/png');
+  const withoutMask = { ...order, mask: undefined };
+  const { references } = await prepareUploads(withoutMask, { fallbackType: 'image/png', sideBySide: true });
   const image = references.map(({ buffer, mimeType }) => `data:${mimeType};base64,${buffer.toString('base64')}`);
   const body = { model: MODEL, prompt, size, ...(image.length > 0 && { image }) };
   applyProviderPatches(body, provider);

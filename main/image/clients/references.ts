@@ -8,8 +8,6 @@ import { fetchWithTimeout } from '../transport/requests';
 import type { ImageOrder } from './order';
 import { fitMask, type Reference, shrinkRefImageIfTooLarge } from './shrinking';
 
-const WEB_ADDRESS = /^\s*https?:\/\//i;
-
 /** The pictures of one run share their list, and so the work on it. It is forgotten with that list. */
 const preparedLists = new WeakMap<string[], Promise<Reference>[]>();
 
@@ -18,25 +16,34 @@ interface Uploads {
   mask?: Buffer;
 }
 
-/** `fallbackType` is for a reference that does not name its type. */
-export async function prepareUploads(order: ImageOrder, fallbackType: string): Promise<Uploads> {
-  const { refImages, timing } = order;
-  const prepared = preparedLists.get(refImages) ?? [];
-  preparedLists.set(refImages, prepared);
-  const references: Reference[] = [];
-  for (const [index, input] of refImages.entries()) {
-    // A download is not shared: it may fail for one picture and succeed for the next.
-    if (WEB_ADDRESS.test(input)) {
-      references.push(await shrinkRefImageIfTooLarge(await download(input.trim(), fallbackType, timing.referenceMs)));
-    } else {
-      prepared[index] ??= readRefImageBytes(input.trim(), fallbackType).then(shrinkRefImageIfTooLarge);
-      references.push(await prepared[index]);
-    }
+interface Preparation {
+  /** For a reference that does not name its type. */
+  fallbackType: string;
+  sideBySide?: boolean;
+}
+
+export async function prepareUploads(order: ImageOrder, { fallbackType, sideBySide }: Preparation): Promise<Uploads> {
+  const preparing: Promise<Reference>[] = [];
+  for (const index of order.refImages.keys()) {
+    preparing.push(prepareRefImageForUpload(order, index, fallbackType));
+    if (!sideBySide) await preparing[index];
   }
+  const references = await Promise.all(preparing);
   if (!order.mask) return { references };
   const mask = Buffer.from(splitDataUrl(order.mask).base64, 'base64');
   const resizedTo = references[0]?.resizedTo;
   return { references, mask: resizedTo ? await fitMask(mask, resizedTo) : mask };
+}
+
+function prepareRefImageForUpload({ refImages, timing }: ImageOrder, index: number, fallbackType: string) {
+  const input = refImages[index]?.trim() ?? '';
+  // A download is not shared: it may fail for one picture and succeed for the next.
+  if (/^https?:\/\//i.test(input))
+    return download(input, fallbackType, timing.referenceMs).then(shrinkRefImageIfTooLarge);
+  const prepared = preparedLists.get(refImages) ?? [];
+  preparedLists.set(refImages, prepared);
+  prepared[index] ??= readRefImageBytes(input, fallbackType).then(shrinkRefImageIfTooLarge);
+  return prepared[index];
 }
 
 async function readRefImageBytes(input: string, fallbackType: string): Promise<Reference> {

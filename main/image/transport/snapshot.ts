@@ -1,4 +1,5 @@
 // What was sent for a picture that failed, in a form that the user may see and pass on.
+import { parseColumn } from '#main/core/store/columns';
 import { hideSecrets, sanitize, sha256Short } from './masking';
 
 export interface ImageRequest {
@@ -52,10 +53,17 @@ async function buildRequestSnapshot({ channel, url, headers, body, secrets }: Im
 
 async function describeFormData(form: FormData) {
   const parts = [...form].map(async ([name, part]) => {
-    if (typeof part === 'string') return { name, kind: 'text', value: sanitize(part, name) };
+    if (typeof part === 'string') return { name, kind: 'text', value: sanitizeTextPart(name, part) };
     const mime = part.type || 'application/octet-stream';
     const sha256 = sha256Short(new Uint8Array(await part.arrayBuffer()));
     return { name, kind: 'file', filename: part.name, mime, bytes: part.size, sha256 };
   });
   return { __multipart: true, parts: await Promise.all(parts) };
+}
+
+/** A list or record of the user's patch stands in a form as JSON text, and may hold keys and pictures too. */
+function sanitizeTextPart(name: string, text: string): unknown {
+  const parsed = parseColumn<unknown>(text, text);
+  const masked = typeof parsed === 'object' && JSON.stringify(sanitize(parsed, name));
+  return masked && masked !== JSON.stringify(parsed) ? masked : sanitize(text, name);
 }
