@@ -7,7 +7,7 @@ import { getDesktop } from './desktop';
 import { replaceFileSync } from './files';
 import { isRootDir, isUnsafeDataDir } from './paths';
 import { DEVICE_ID_FILE } from './secrets';
-import { getUserDataDir } from './userData';
+import { getUserDataDir, PRIVATE_FOLDER } from './userData';
 
 const CONFIG_FILE = 'data-path.json';
 export const DATA_DIR_MARKER = '.trellisk-data';
@@ -63,7 +63,7 @@ export function readDataDirConfig(): DataDirConfig {
 }
 
 export function writeDataDirConfig(config: DataDirConfig): void {
-  mkdirSync(getUserDataDir(), { recursive: true });
+  mkdirSync(getUserDataDir(), PRIVATE_FOLDER);
   replaceFileSync(configPath(), JSON.stringify(config, null, 2));
 }
 
@@ -72,7 +72,7 @@ export function getDataDir(): string {
   if (current) return current;
   const { dataDir } = readDataDirConfig();
   current = dataDir && statSync(dataDir, { throwIfNoEntry: false })?.isDirectory() ? dataDir : getUserDataDir();
-  mkdirSync(current, { recursive: true });
+  mkdirSync(current, PRIVATE_FOLDER);
   return current;
 }
 
@@ -112,7 +112,7 @@ function chooseDataDir(dir: string, { leavesData }: { leavesData: boolean }): Da
   if (unsafe) return { ok: false, reason };
   const chosen = resolve(dir);
   try {
-    mkdirSync(chosen, { recursive: true });
+    mkdirSync(chosen, PRIVATE_FOLDER);
     accessSync(chosen, constants.W_OK);
   } catch (error) {
     return { ok: false, reason: `无法创建数据目录：${(error as Error).message}` };

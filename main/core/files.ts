@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { rename, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 /** Joins ids or names to a folder, each of which must be one plain segment, so that the path stays in that folder. */
 export function pathIn(folder: string, ...segments: string[]): string {
@@ -12,18 +12,28 @@ export function pathIn(folder: string, ...segments: string[]): string {
   return join(folder, ...segments);
 }
 
+/** Names may have 255 bytes; a longer one than this leaves no room for what is added to it. */
+const ROOMY_NAME_BYTES = 200;
+
 /** The name under which a file is written before it takes its place; it lies in the same folder. */
 export function besidePath(path: string): string {
-  return `${path}.${randomUUID().slice(0, 8)}.tmp`;
+  const name = basename(path);
+  const stem = Buffer.byteLength(name) > ROOMY_NAME_BYTES ? [...name].slice(0, ROOMY_NAME_BYTES / 4).join('') : name;
+  return join(dirname(path), `${stem}.${randomUUID().slice(0, 8)}.tmp`);
 }
 
 type Content = string | Uint8Array;
 
 /** Writes a file beside its place and renames it: whoever reads it finds the old content or the new, never half. */
-export async function replaceFile(path: string, content: Content, options?: { mode: number }): Promise<void> {
+export function replaceFile(path: string, content: Content, options?: { mode: number }): Promise<void> {
+  return replaceFileBy(path, (beside) => writeFile(beside, content, options));
+}
+
+/** The same for a file that `write` makes: a copy, a download. */
+export async function replaceFileBy(path: string, write: (beside: string) => Promise<unknown>): Promise<void> {
   const beside = besidePath(path);
   try {
-    await writeFile(beside, content, options);
+    await write(beside);
     await rename(beside, path);
   } catch (error) {
     await rm(beside, { force: true });

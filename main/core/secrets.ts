@@ -3,7 +3,7 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID, scryptSync }
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFileSync } from './files';
-import { getUserDataDir } from './userData';
+import { getUserDataDir, PRIVATE_FOLDER } from './userData';
 
 export const DEVICE_ID_FILE = 'device-id.txt';
 const ALGO = 'aes-256-gcm';
@@ -35,7 +35,7 @@ function readDeviceId(): string {
     }
   }
   try {
-    mkdirSync(dirname(path), { recursive: true });
+    mkdirSync(dirname(path), PRIVATE_FOLDER);
     replaceFileSync(path, fresh, { mode: 0o600 });
   } catch (error) {
     console.error('[device-id] persist failed:', error);

@@ -4,6 +4,9 @@ import type { RuntimeConfig } from '#common/runtimeConfig';
 import { readEnvironment } from './environment';
 import { getRuntimeConfig } from './runtimeConfig';
 
+/** How folders for the user's data are made: other users of the machine have no business there. */
+export const PRIVATE_FOLDER = { recursive: true, mode: 0o700 } as const;
+
 /** The folder of this installation: its settings files and, until the user chooses another place, its data. */
 export function getUserDataDir(): string {
   const named = readEnvironment('TRELLISK_USER_DATA');

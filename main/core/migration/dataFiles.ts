@@ -1,11 +1,12 @@
 // Copying and removing a data directory's files.
-import type { Dirent } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import Database from 'better-sqlite3';
 import { DATA_DIR_MARKER, DATABASE_FILE, INSTALLATION_FILES } from '../dataDir';
 import { besidePath } from '../files';
 import { isPathUnder } from '../paths';
+import { decodeName, rawPath } from './rawNames';
 
 /** At the top of a directory: what belongs to the installation, and what is made anew. */
 const MIGRATION_EXCLUDE_NAMES = [
@@ -15,19 +16,22 @@ const MIGRATION_EXCLUDE_NAMES = [
   ...['-wal', '-shm', '-journal'].map((ending) => DATABASE_FILE + ending),
 ];
 const MIGRATION_EXCLUDE_EXTS = ['.db-shm'];
+/** A folder that is gone, or closed to us, cannot be deleted by us either. */
+const PASSED_OVER = ['ENOENT', 'EACCES', 'EPERM'];
 
 /** The relative paths of everything that a migration copies. `leftOut` is a folder inside that is not walked. */
 export async function collectFiles(dir: string, leftOut = ''): Promise<string[]> {
   const found: string[] = [];
   async function walk(folder: string) {
-    const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch((error) => {
-      if (folder === dir) throw error; // an unreadable directory is not an empty one
+    const entries = await readdir(rawPath(folder), { withFileTypes: true, encoding: 'buffer' }).catch((error) => {
+      if (folder === dir || !PASSED_OVER.includes(error.code)) throw error; // an unreadable directory is not an empty one
       return [];
     });
     for (const entry of entries) {
-      const path = join(folder, entry.name);
-      if (folder === dir && MIGRATION_EXCLUDE_NAMES.includes(entry.name)) continue;
-      if (MIGRATION_EXCLUDE_EXTS.some((ending) => entry.name.toLowerCase().endsWith(ending))) continue;
+      const name = decodeName(entry.name);
+      const path = join(folder, name);
+      if (folder === dir && MIGRATION_EXCLUDE_NAMES.includes(name)) continue;
+      if (MIGRATION_EXCLUDE_EXTS.some((ending) => name.toLowerCase().endsWith(ending))) continue;
       if (path === leftOut) continue;
       if (entry.isDirectory()) await walk(path);
       else if (entry.isFile() || entry.isSymbolicLink()) found.push(relative(dir, path));
@@ -39,12 +43,13 @@ export async function collectFiles(dir: string, leftOut = ''): Promise<string[]>
 
 /** Copies a file or link with its dates; whoever finds the target finds it whole. */
 export async function copyWhole(source: string, target: string): Promise<void> {
-  await mkdir(dirname(target), { recursive: true });
+  await mkdir(rawPath(dirname(target)), { recursive: true });
   await putInPlace(target, async (beside) => {
-    const stats = await lstat(source);
-    if (stats.isSymbolicLink()) return symlink(await readlink(source), beside);
-    await copyFile(source, beside);
-    await utimes(beside, stats.atime, stats.mtime);
+    const [from, to] = [rawPath(source), rawPath(beside)];
+    const stats = await lstat(from);
+    if (stats.isSymbolicLink()) return symlink(await readlink(from, 'buffer'), to);
+    await copyFile(from, to);
+    await utimes(to, stats.atime, stats.mtime);
   });
 }
 
@@ -71,7 +76,7 @@ export async function copyDatabase(source: string, target: string, makeWay?: () 
 
 /** Puts on the disk what may so far stand in memory alone. */
 async function flush(path: string): Promise<void> {
-  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r');
+  const file = await open(rawPath(path), process.platform === 'win32' ? 'r+' : 'r');
   try {
     await file.datasync();
   } finally {
@@ -82,8 +87,16 @@ async function flush(path: string): Promise<void> {
 /** Done when a power cut can no longer take those of these files that are there. */
 export async function flushFiles(dir: string, paths: string[]): Promise<void> {
   for (const path of paths) {
-    const stats = await lstat(join(dir, path)).catch(() => undefined);
+    const stats = await lstat(rawPath(join(dir, path))).catch(() => undefined);
     if (stats?.isFile()) await flush(join(dir, path));
+  }
+}
+
+export function isThere(path: string): boolean {
+  try {
+    return Boolean(lstatSync(rawPath(path), { throwIfNoEntry: false }));
+  } catch {
+    return false; // a file stands in place of its folder
   }
 }
 
@@ -92,7 +105,7 @@ export async function flushFiles(dir: string, paths: string[]): Promise<void> {
  * source's date, but not its size.
  */
 export async function isTaken(source: string, target: string): Promise<boolean> {
-  const [from, to] = await Promise.all([source, target].map((path) => lstat(path).catch(() => undefined)));
+  const [from, to] = await Promise.all([source, target].map((path) => lstat(rawPath(path)).catch(() => undefined)));
   return Boolean(to) && !(from?.mtime.getTime() === to?.mtime.getTime() && from?.size !== to?.size);
 }
 
@@ -100,18 +113,18 @@ async function putInPlace(target: string, write: (beside: string) => Promise<unk
   const beside = besidePath(target);
   try {
     await write(beside);
-    await rename(beside, target);
+    await rename(rawPath(beside), rawPath(target));
   } catch (error) {
-    await Promise.all(['', '-wal', '-shm'].map((ending) => rm(beside + ending, { force: true })));
+    await Promise.all(['', '-wal', '-shm'].map((ending) => rm(rawPath(beside + ending), { force: true })));
     throw error;
   }
 }
 
 /** Removes a directory with everything in it but the paths to keep and the folders that lead to them. */
 export async function removeAround(dir: string, kept: string[]): Promise<void> {
-  if (!kept.some((path) => isPathUnder(path, dir))) return rm(dir, { recursive: true, force: true });
-  for (const name of await readdir(dir)) {
-    const path = join(dir, name);
+  if (!kept.some((path) => isPathUnder(path, dir))) return rm(rawPath(dir), { recursive: true, force: true });
+  for (const name of await readdir(dir, 'buffer')) {
+    const path = join(dir, decodeName(name));
     if (kept.includes(path)) continue;
     await removeAround(path, kept).catch((error) => console.warn('Left in the old data directory:', path, error));
   }

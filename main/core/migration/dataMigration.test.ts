@@ -90,6 +90,32 @@ test('after some days with the question put off, the user finds the old records,
   expect(await later.checkMigration()).toMatchObject({ conflictCount: 3 }); // now everything is there
 });
 
+test('a database that somebody has written to is kept, also when this very start made it', async () => {
+  await changeDirectory();
+  const after = await restart();
+  after.setSetting('mine', 'the work of a day');
+  await after.migrateFiles(() => {});
+  expect(keptDatabases(newDir)).toHaveLength(1);
+});
+
+test('names that are very long or no UTF-8 come over, and nothing is deleted before it has', async () => {
+  await changeDirectory();
+  const gbk = Buffer.of(0xd6, 0xd0, 0xce, 0xc4);
+  const inside = (dir: string, ...names: Buffer[]) =>
+    Buffer.concat([Buffer.from(dir), ...names.flatMap((name) => [Buffer.from('/'), name])]);
+  const long = '长'.repeat(85);
+  mkdirSync(inside(userData, gbk));
+  writeFileSync(inside(userData, gbk, gbk), 'odd');
+  write(userData, { [long]: 'long' });
+  const after = await restart();
+  expect(await after.deleteOldDir()).toMatchObject({ success: false });
+  expect(await after.migrateFiles(() => {})).toMatchObject({ success: true });
+  expect(await after.deleteOldDir()).toEqual({ success: true });
+  expect([readFileSync(inside(newDir, gbk, gbk), 'utf8'), read(join(newDir, long))]).toEqual(['odd', 'long']);
+  expect(readdirSync(userData)).toEqual(['data-path.json']);
+  expect(statSync(newDir).mode & 0o777).toBe(0o700);
+});
+
 test('files that still wait when the directory changes again are asked about after those of the directory between', async () => {
   await changeDirectory();
   const between = await restart();

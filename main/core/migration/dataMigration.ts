@@ -21,7 +21,7 @@ import { isPathUnder, isRootDir } from '../paths';
 import { whileDatabaseIsClosed } from '../store/database';
 import { rebaseStoredPaths } from '../store/storedPaths';
 import { getDesktopDir, getUserDataDir } from '../userData';
-import { collectFiles, copyDatabase, copyWhole, flushFiles, isTaken, removeAround } from './dataFiles';
+import { collectFiles, copyDatabase, copyWhole, flushFiles, isTaken, isThere, removeAround } from './dataFiles';
 
 const MIGRATION_FILE_LIMIT = 20_000;
 const SHOWN_CONFLICTS = 50;
@@ -64,7 +64,7 @@ export async function checkMigration(): Promise<MigrationCheck> {
   const conflicts: string[] = [];
   const madeHere = filesMadeHere(move);
   for await (const batch of inBatches(files)) {
-    conflicts.push(...batch.filter((path) => !madeHere(path) && existsSync(join(move.to, path))));
+    conflicts.push(...batch.filter((path) => !madeHere(path) && isThere(join(move.to, path))));
   }
   return {
     needed: true,
@@ -103,7 +103,7 @@ export async function migrateFiles(
   if (!move) return { success: false, ...counts, error: 'Old directory not found' };
   try {
     await whileOthersWait(async () => {
-      await whileDatabaseIsClosed((isOfThisStart) => copyAll({ move, strategy, isOfThisStart, counts, onProgress }));
+      await whileDatabaseIsClosed((isUntouched) => copyAll({ move, strategy, isUntouched, counts, onProgress }));
       await rebaseStoredPaths();
     });
     writeMarker(move.to);
@@ -118,14 +118,14 @@ export async function migrateFiles(
 interface Copying {
   move: Move;
   strategy: ConflictStrategy;
-  /** Whether the database in use was made by this process. */
-  isOfThisStart: boolean;
+  /** Whether the database in use holds nobody's work. */
+  isUntouched: boolean;
   /** Kept up to date, so that they are right also when the copying fails. */
   counts: { copied: number; skipped: number };
   onProgress: (progress: MigrationProgress) => void;
 }
 
-async function copyAll({ move, strategy, isOfThisStart, counts, onProgress }: Copying): Promise<void> {
+async function copyAll({ move, strategy, isUntouched, counts, onProgress }: Copying): Promise<void> {
   const found = await collectFiles(move.from, move.to);
   const givesWay = filesMadeHere(move);
 
@@ -134,7 +134,7 @@ async function copyAll({ move, strategy, isOfThisStart, counts, onProgress }: Co
     if (strategy === 'keep-existing' && !givesWay(path) && (await isTaken(source, target))) {
       counts.skipped++;
     } else {
-      if (path === DATABASE_FILE) await takeDatabase(source, target, isOfThisStart);
+      if (path === DATABASE_FILE) await takeDatabase(source, target, isUntouched);
       else await copyWhole(source, target);
       counts.copied++;
     }
@@ -160,9 +160,9 @@ async function copyAll({ move, strategy, isOfThisStart, counts, onProgress }: Co
 }
 
 /** Puts the old directory's database in place of the one in use, which stays beside it if it may hold the user's work. */
-async function takeDatabase(source: string, target: string, isOfThisStart: boolean): Promise<void> {
+async function takeDatabase(source: string, target: string, isUntouched: boolean): Promise<void> {
   await copyDatabase(source, target, async () => {
-    if (!isOfThisStart && existsSync(target)) {
+    if (!isUntouched && existsSync(target)) {
       const kept = keptDatabasePath();
       await rename(target, kept);
       console.log('The database that was in use is kept as', kept);
@@ -185,8 +185,13 @@ export async function deleteOldDir(): Promise<{ success: boolean; error?: string
     return { success: true };
   }
   try {
+    const files = await collectFiles(move.from, move.to);
+    for await (const batch of inBatches(files)) {
+      const missing = batch.find((path) => !isThere(join(move.to, path)));
+      if (missing) throw new Error(`旧目录中还有文件没有迁移，未删除：${missing}`);
+    }
     await bringDatabaseAlong(move.from);
-    await flushFiles(move.to, await collectFiles(move.from, move.to));
+    await flushFiles(move.to, files);
   } catch (error) {
     return { success: false, error: (error as Error).message }; // nothing is deleted, and it can be tried again
   }

@@ -8,8 +8,9 @@ import { runMigrations } from './schemaSteps';
 
 let open: Database.Database | undefined;
 let state: 'available' | 'moving' | 'ended' = 'available';
-/** Whether this process created the file, so that nothing of the user's was in it before. */
-let madeFile = false;
+/** Whether this process created the file, and nobody but the seeders has written to it. */
+let isUntouched = false;
+let changesAtOpen = 0;
 let runSeeders = () => {};
 
 /** Hands the store what fills it at every open: the store itself knows no service. */
@@ -29,7 +30,7 @@ export function getDatabase(): Database.Database {
   const path = getDatabasePath();
   if (!existsSync(path)) {
     noteFreshDatabase();
-    madeFile = true;
+    isUntouched = true;
   }
   try {
     open = new Database(path); // in its place before the steps and seeders run, since they ask for it too
@@ -39,6 +40,7 @@ export function getDatabase(): Database.Database {
     open.exec(readFileSync(join(applicationRoot(), 'resources', 'schema.sql'), 'utf8'));
     runMigrations(open);
     runSeeders();
+    changesAtOpen = countChanges(open);
     return open;
   } catch (error) {
     const failed = open;
@@ -48,8 +50,13 @@ export function getDatabase(): Database.Database {
   }
 }
 
+function countChanges(database: Database.Database): number {
+  return database.prepare('SELECT total_changes()').pluck().get() as number;
+}
+
 /** Closes the store; the next `getDatabase` opens it again. */
 export function closeDatabase(): void {
+  if (open && countChanges(open) > changesAtOpen) isUntouched = false;
   open?.close();
   open = undefined;
 }
@@ -60,14 +67,14 @@ export function closeDatabaseForGood(): void {
   closeDatabase();
 }
 
-/** Keeps the store closed while its file is copied or replaced. `work` learns whether this process created that file. */
-export async function whileDatabaseIsClosed<T>(work: (isOfThisStart: boolean) => Promise<T>): Promise<T> {
+/** Keeps the store closed while its file is copied or replaced. `work` learns whether that file holds nobody's work. */
+export async function whileDatabaseIsClosed<T>(work: (isUntouched: boolean) => Promise<T>): Promise<T> {
   closeDatabase();
-  const isOfThisStart = madeFile;
-  madeFile = false;
+  const wasUntouched = isUntouched;
+  isUntouched = false;
   state = 'moving';
   try {
-    return await work(isOfThisStart);
+    return await work(wasUntouched);
   } finally {
     if (state === 'moving') state = 'available';
   }
