@@ -82,7 +82,8 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     const { host, port } = options.server;
     const started = await startBrowser(options.profile, [
       `--window-size=${SIZE.width},${SIZE.height}`,
-      `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
+      // Cookies ignore ports: under any other port the name must lead nowhere.
+      `--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}, MAP ${host} ~NOTFOUND`,
       '--class=Trellisk',
       ...(options.isHeadless ? ['--headless', '--no-startup-window'] : [`--app=${waitingAddress}`, '--test-type']),
       ...(options.hasDebuggingPort ? ['--remote-debugging-port=0'] : []),
@@ -90,9 +91,11 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     current = started;
     const { devTools } = started;
     devTools.on('Target.attachedToTarget', (target) => attached(started, target).catch(() => {}));
-    devTools.on('Target.targetDestroyed', ({ targetId }) => {
-      if (targetId === page?.targetId) end(started);
-    });
+    for (const gone of ['Target.targetDestroyed', 'Target.targetCrashed']) {
+      devTools.on(gone, ({ targetId }) => {
+        if (targetId === page?.targetId) end(started);
+      });
+    }
     started.process.once('exit', () => end(started));
     await Promise.all([
       devTools.send('Target.setDiscoverTargets', { discover: true }),

@@ -1,4 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { get } from 'node:http';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -8,13 +9,19 @@ import { type Display, missingPrograms, startDisplay } from './display';
 
 const withoutDisplay = { TRELLISK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
 
+/** Only browsers know by themselves where names under ".localhost" lead. */
+function statusFor(address: string) {
+  const { host, port, pathname, search } = new URL(address);
+  const asked = { host: '127.0.0.1', port, path: pathname + search, headers: { host } };
+  return new Promise((resolve) => get(asked, (response) => resolve(response.resume().statusCode)));
+}
+
 test('without a display a browser on this machine shows the pages, once it brings the code', async () => {
   const application = startApplication({ env: withoutDisplay });
   const browser = await chromium.launch({ executablePath: findBrowsers()[0] });
   try {
-    const [address] = await application.printed(/http:\/\/localhost:\S+/);
+    const [address] = await application.printed(/http:\/\/[\w-]+\.localhost:\S+/);
     const page = await browser.newPage();
-    const statusFor = async (url: string) => (await fetch(url, { redirect: 'manual' })).status;
     expect(await statusFor(new URL('/', address).href)).toBe(403);
 
     await page.goto(address);
@@ -27,7 +34,7 @@ test('without a display a browser on this machine shows the pages, once it bring
     });
 
     const second = startApplication({ userData: application.userData, env: withoutDisplay });
-    const [fresh] = await second.printed(/http:\/\/localhost:\S+/);
+    const [fresh] = await second.printed(/http:\/\/[\w-]+\.localhost:\S+/);
     expect(fresh).not.toBe(address);
     expect(await statusFor(fresh)).toBe(303);
 

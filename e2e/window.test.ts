@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { startServer } from '#main/testing/httpServer';
 import { type Application, newUserData, noProcessLeft, startApplication, waitFor } from './application';
 
 const userData = newUserData();
@@ -120,6 +121,25 @@ test('whatever leads outside opens in the system’s browser, and the window sta
   expect(page.context().pages()).toHaveLength(1);
 });
 
+test('no address ends the application, and its host name leads to no other port', async () => {
+  const other = await startServer((_request, response) => response.end());
+  const reach = (address: string, init?: RequestInit) =>
+    page.evaluate(
+      ([url, init]) =>
+        fetch(url, { mode: 'no-cors', ...init }).then(
+          ({ status }) => status,
+          () => 'nowhere',
+        ),
+      [address, init] as const,
+    );
+  expect([await reach('/start/quit'), await reach('/start/quit', { method: 'POST' })]).toEqual([404, 404]);
+  expect([await reach(other.url), await reach(other.url.replace('127.0.0.1', 'trellisk.localhost'))]).toEqual([
+    0,
+    'nowhere',
+  ]);
+  other.stop();
+});
+
 test('pages offer downloads', async () => {
   const [download] = await Promise.all([
     page.waitForEvent('download'),
@@ -174,4 +194,15 @@ describe('the life of the application', () => {
     expect(quitting.output()).toContain('正在退出');
     await noProcessLeft(userData);
   });
+});
+
+test('after a crash of the page a second start opens a new window', async () => {
+  const crashed = startApplication();
+  const dying = await crashed.page();
+  const devTools = await dying.context().newCDPSession(dying);
+  void devTools.send('Page.crash').catch(() => {});
+  await waitFor(() => !dying.context().browser()?.isConnected(), 'the dead window to go');
+  await startApplication({ userData: crashed.userData }).ended;
+  expect(await (await crashed.page()).evaluate(() => api.dataDir.get())).toBe(crashed.userData);
+  await crashed.stop();
 });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { WINDOW_HOST } from '#bridge/back/access';
 import { createPageFiles, sendBridgeScript } from '#bridge/back/pages';
-import { type Server, startServer, WAITING_PATH } from '#bridge/back/server';
+import { type Route, type Server, startServer, WAITING_PATH } from '#bridge/back/server';
 import { sendStartFailure } from '#bridge/back/startFailure';
 import { HELD_FILES } from '#common/boot';
 import { toServerUrl } from '#common/localFile';
@@ -134,6 +134,22 @@ function preferredPort(folder: string): number {
   return existsSync(file) ? Number(readFileSync(file, 'utf8')) || 0 : 0;
 }
 
+/** Cookies ignore ports, so a tab's cookie needs a host name that no other program on this machine uses. */
+function tabHostName(folder: string): string {
+  const file = join(folder, 'tab-host');
+  const kept = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  if (/^[\w-]+\.localhost$/.test(kept)) return kept;
+  const made = `${crypto.randomUUID()}.localhost`;
+  writeFileSync(file, made);
+  return made;
+}
+
+/** For the buttons of a start that has failed. A mere address, which any reply can name, must do nothing. */
+function onFailedStart(route: Route): Route {
+  return (request, response, ...rest) =>
+    request.method === 'POST' && startFailure ? route(request, response, ...rest) : response.writeHead(404).end();
+}
+
 async function start() {
   const folder = getDesktopDir();
   const resumed = takeResumed();
@@ -155,6 +171,7 @@ async function start() {
   let sendPage = createPageFiles(pages);
   server = await startServer({
     preferredPort: preferredPort(folder),
+    tabHostName: tabHostName(folder),
     tabSecret: resumed?.tabSecret,
     instance,
     isForeignSocket: (request) => request.headers['sec-websocket-protocol'] === 'vite-hmr',
@@ -176,14 +193,14 @@ async function start() {
       },
       '/file': (request, response, url) => services?.serveStoredFile(request, response, url.searchParams),
       '/relay': (request, response, url) => services?.serveRelay(request, response, url.searchParams),
-      '/start/retry': async (_request, response) => {
+      '/start/retry': onFailedStart(async (_request, response) => {
         await tryToStartServices();
         response.writeHead(303, { Location: '/' }).end();
-      },
-      '/start/quit': (_request, response) => {
+      }),
+      '/start/quit': onFailedStart((_request, response) => {
         response.end();
         void quit();
-      },
+      }),
       '/': async (request, response, url) => {
         await tried;
         if (startFailure) sendStartFailure(response, getRuntimeConfig().appName, startFailure);

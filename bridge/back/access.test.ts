@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { createAccess } from './access';
 
-const access = createAccess(4001);
+const access = createAccess('ours.localhost', 4001);
 const own = {
   host: 'trellisk.localhost',
   cookie: `a=b; trellisk=${access.windowSecret}`,
   'sec-fetch-site': 'same-origin',
 };
-const tab = { host: 'localhost:4001', cookie: `trellisk-4001=${access.tabSecret}` };
+const tab = { host: 'ours.localhost:4001', cookie: `trellisk-4001=${access.tabSecret}` };
 
 test.each([
   { why: 'our window', headers: own, visitor: 'window' },
@@ -17,7 +17,8 @@ test.each([
   { why: 'a cookie of other letters', headers: { ...own, cookie: `trellisk=${'é'.repeat(43)}` } },
   { why: "the tab's cookie under the window's name", headers: { ...own, cookie: `trellisk=${access.tabSecret}` } },
   { why: 'another host name', headers: { ...own, host: 'evil.example' } },
-  { why: 'another port', headers: { ...tab, host: 'localhost:4002' } },
+  { why: 'another port', headers: { ...tab, host: 'ours.localhost:4002' } },
+  { why: 'the name that all programs of the machine share', headers: { ...tab, host: 'localhost:4001' } },
   { why: 'a page of another origin', headers: { ...own, origin: 'http://evil.example' } },
   { why: 'another site without an origin', headers: { ...own, 'sec-fetch-site': 'cross-site' } },
 ])('$why', ({ headers, visitor }) => {

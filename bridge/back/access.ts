@@ -10,6 +10,8 @@ export type Visitor = 'window' | 'tab';
 export interface Access {
   windowSecret: string;
   tabSecret: string;
+  /** Name and port under which tabs come */
+  tabHost: string;
   /** A fresh address for a browser tab; its code works once, and the one before it no more. */
   newTabAddress(): string;
   /** Takes the code and answers the cookie that stands for it, or nothing. */
@@ -31,15 +33,16 @@ function cookieOf(headers: IncomingHttpHeaders, name: string): string | undefine
   }
 }
 
-export function createAccess(port: number, tabSecret = newSecret()): Access {
+export function createAccess(tabHostName: string, port: number, tabSecret = newSecret()): Access {
   const windowSecret = newSecret();
-  const tabHost = `localhost:${port}`;
+  const tabHost = `${tabHostName}:${port}`;
   const tabCookie = `trellisk-${port}`; // cookies don't separate ports
   let code: string | undefined;
 
   return {
     windowSecret,
     tabSecret,
+    tabHost,
     newTabAddress() {
       code = randomBytes(16).toString('base64url');
       return `http://${tabHost}/enter?code=${code}`;

@@ -24,6 +24,7 @@ const TYPES: Record<string, string> = {
 export function setPageHeaders(response: ServerResponse) {
   response.setHeader('Content-Security-Policy', POLICY);
   response.setHeader('X-Content-Type-Options', 'nosniff');
+  response.setHeader('X-DNS-Prefetch-Control', 'off'); // a link in a reply would tell its host name by being shown
   response.setHeader('X-Frame-Options', 'DENY');
   response.setHeader('Cross-Origin-Resource-Policy', 'same-origin');
   response.setHeader('Referrer-Policy', 'same-origin');

@@ -22,6 +22,7 @@ export interface ServerOptions extends WindowOptions {
   windowOpened(window: AskingWindow): void;
   /** The port of the last run, taken again while it is free: a browser tab keeps its origin with it. */
   preferredPort?: number;
+  tabHostName: string;
   /** Carried over a relaunch, so that an open tab stays signed in here. */
   tabSecret?: string;
   instance: string;
@@ -63,7 +64,7 @@ export async function startServer(options: ServerOptions): Promise<Server> {
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const url = new URL(request.url ?? '/', `http://${WINDOW_HOST}`);
-    if (url.pathname === '/enter' && request.headers.host === `localhost:${port}`) {
+    if (url.pathname === '/enter' && request.headers.host === access.tabHost) {
       const cookie = access.redeem(url.searchParams.get('code') ?? '');
       if (cookie) return response.writeHead(303, { 'Set-Cookie': cookie, Location: '/' }).end();
     }
@@ -100,7 +101,7 @@ export async function startServer(options: ServerOptions): Promise<Server> {
   }
 
   const port = await listen(http, options.preferredPort ?? 0).catch(() => listen(http, 0));
-  access = createAccess(port, options.tabSecret);
+  access = createAccess(options.tabHostName, port, options.tabSecret);
 
   return {
     port,
