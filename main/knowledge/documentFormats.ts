@@ -71,9 +71,22 @@ async function extractDoc(bytes: Buffer): Promise<string> {
   return (await new WordExtractor().extract(bytes)).getBody();
 }
 
+/** An archive, a compound file, the oldest workbooks, or text in UTF-16 */
+const WORKBOOK_START = /^(?:504b|d0cf11e0|090[0248]|fffe)/;
+const TEXT_TEST_BYTES = 8192;
+
+/** Many programs export text or HTML under a workbook's name. The library would take any bytes for that, as Latin-1. */
+function exportedText(bytes: Buffer): string {
+  const isControl = (byte: number) => byte < 9 || (byte > 13 && byte < 26);
+  if (bytes.subarray(0, TEXT_TEST_BYTES).some(isControl)) throw new Error('不是有效的表格文件');
+  return new TextDecoder().decode(bytes);
+}
+
 async function extractSpreadsheet(bytes: Buffer): Promise<string> {
   const xlsx = await import('@e965/xlsx');
-  const workbook: WorkBook = xlsx.read(bytes, { type: 'buffer' });
+  const workbook: WorkBook = WORKBOOK_START.test(bytes.toString('hex', 0, 4))
+    ? xlsx.read(bytes, { type: 'buffer' })
+    : xlsx.read(exportedText(bytes), { type: 'string', raw: true });
   const sheets = workbook.SheetNames.flatMap((name) => {
     const sheet = workbook.Sheets[name];
     return sheet ? [{ name, sheet, range: filledRange(sheet, xlsx.utils.decode_cell) }] : [];

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { deflateSync } from 'node:zlib';
 import { utils, write } from '@e965/xlsx';
 import { afterAll, expect, test } from 'vitest';
 import { documentOperations, parseDocument, parseDocumentFromBuffer, readFileSmart } from './documentParser';
@@ -99,3 +100,28 @@ test('pages that want only text read the failure in its place', async () => {
     '[文档解析失败：不支持的二进制文档扩展名：zip（解析器=unsupported, 扩展名=zip）]',
   );
 });
+
+test("under a workbook's name, exported text is read and other bytes are refused", async () => {
+  for (const text of [
+    '姓名\t分数\n李雷\t98',
+    '<table><tr><td>姓名</td><td>分数</td></tr><tr><td>李雷</td><td>98</td></tr></table>',
+  ]) {
+    expect((await parseDocumentFromBuffer(Buffer.from(text), 'xls')).text).toContain('姓名,分数\n李雷,98');
+  }
+  const noise = Uint8Array.from({ length: 500 }, (_, index) => 77 + index * 131);
+  expect(await parseDocumentFromBuffer(noise, 'xlsx')).toMatchObject({ ok: false, errorCode: 'PARSE_ERROR' });
+});
+
+test('a document that unpacks without end is given up at the bound of memory', async () => {
+  const stream = deflateSync(deflateSync(Buffer.alloc(400 * 1024 * 1024, ' '), { level: 1 }));
+  const pdf = Buffer.concat([
+    Buffer.from(`%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>> endobj
+4 0 obj <</Length ${stream.length}/Filter[/FlateDecode/FlateDecode]>> stream\n`),
+    stream,
+    Buffer.from('\nendstream endobj\ntrailer <</Root 1 0 R>>'),
+  ]);
+  expect((await parseDocumentFromBuffer(pdf, 'pdf', { memoryLimitMb: 100 })).error).toContain('展开后过大');
+}, 60_000);

@@ -11,10 +11,12 @@ export type DocumentOrder = { path: string; anyFormat: boolean } | { bytes: Uint
 interface ReadingOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
+  memoryLimitMb?: number;
 }
 
 const TIME_LIMIT_MS = 120_000;
 const MEMORY_LIMIT_MB = 2048;
+const MEMORY_CHECK_MS = 50;
 const KEEP_WORKER_MS = 30_000;
 
 let idle: { worker: Worker; timer: NodeJS.Timeout } | undefined;
@@ -42,20 +44,22 @@ export function parseDocumentFromBuffer(
 }
 
 async function read(order: DocumentOrder, options: ReadingOptions = {}): Promise<DocumentParseResult> {
-  const { signal, timeoutMs = TIME_LIMIT_MS } = options;
+  const { signal, timeoutMs = TIME_LIMIT_MS, memoryLimitMb = MEMORY_LIMIT_MB } = options;
   signal?.throwIfAborted();
   const limit = timeLimit(timeoutMs);
+  const memory = watchMemory(memoryLimitMb);
   const worker = takeWorker();
   try {
     worker.postMessage(order, 'bytes' in order ? [order.bytes.buffer as ArrayBuffer] : []);
-    const end = AbortSignal.any(signal ? [signal, limit] : [limit]);
+    const end = AbortSignal.any([limit, memory.signal, ...(signal ? [signal] : [])]);
     const [result] = (await once(worker, 'message', { signal: end })) as [DocumentParseResult];
     keepWorker(worker);
     return result;
   } catch (error) {
     void worker.terminate();
     signal?.throwIfAborted();
-    const reason = limit.aborted ? `超过 ${timeoutMs / 1000} 秒仍未完成` : (error as Error).message;
+    const failure = memory.signal.aborted ? '文档展开后过大' : (error as Error).message;
+    const reason = limit.aborted ? `超过 ${timeoutMs / 1000} 秒仍未完成` : failure;
     return {
       ok: false,
       text: '',
@@ -65,7 +69,17 @@ async function read(order: DocumentOrder, options: ReadingOptions = {}): Promise
       error: `解析失败：${reason}`,
       errorCode: 'PARSE_ERROR',
     };
+  } finally {
+    memory.stop();
   }
+}
+
+/** Aborts when the process has grown by so much. A worker's own limit covers its heap, but not the bytes it unpacks. */
+function watchMemory(limitMb: number) {
+  const bound = process.memoryUsage.rss() + limitMb * 1024 * 1024;
+  const passed = new AbortController();
+  const timer = setInterval(() => process.memoryUsage.rss() > bound && passed.abort(), MEMORY_CHECK_MS);
+  return { signal: passed.signal, stop: () => clearInterval(timer) };
 }
 
 /** Starting a worker and loading its extractors costs more than most documents, so one is kept for the next. */

@@ -13,6 +13,7 @@ files:
 releaseNotes:
 - version: 1.2.0
   note: |-
+    # 标题
     第一行：a #1
 
       - 缩进
@@ -22,6 +23,7 @@ releaseNotes:
     text
 
     again
+# between keys
 path: "tab\\t\\u00e9"
 empty:
 last: 'a: b'
@@ -30,7 +32,7 @@ last: 'a: b'
     version: '1.2.0',
     files: [{ url: 'Setup%201.2.0.exe', sha512: 'q/w+e==', size: '1048576' }, { url: "it's.exe" }],
     releaseNotes: [
-      { version: '1.2.0', note: '第一行：a #1\n\n  - 缩进' },
+      { version: '1.2.0', note: '# 标题\n第一行：a #1\n\n  - 缩进' },
       { version: '1.1.0', note: 'folded text\nagain' },
     ],
     path: 'tab\té',

@@ -3,11 +3,12 @@
 export type YamlValue = string | YamlValue[] | { [key: string]: YamlValue };
 
 export function parseYaml(source: string): YamlValue {
-  const lines = source.split(/\r?\n/).filter((line) => !/^(\s*#|---)/.test(line));
+  const lines = source.split(/\r?\n/).filter((line) => !line.startsWith('---'));
   let at = 0;
 
-  function depthOfNext(): number {
-    while (lines[at]?.trim() === '') at++;
+  /** Within a long text a line that begins with "#" is no comment. */
+  function depthOfNext(skipped = /^\s*(#|$)/): number {
+    while (at < lines.length && skipped.test(lines[at] as string)) at++;
     return (lines[at] ?? '').search(/\S/);
   }
   const isItem = () => /^\s*-(\s|$)/.test(lines[at] ?? '');
@@ -48,7 +49,7 @@ export function parseYaml(source: string): YamlValue {
   }
 
   function readLongText(isFolded: boolean, depth: number): string {
-    const margin = depthOfNext();
+    const margin = depthOfNext(/^\s*$/);
     const start = at;
     while (at < lines.length && (lines[at]?.trim() === '' || (lines[at] as string).search(/\S/) > depth)) at++;
     const text = lines.slice(start, at).map((line) => line.slice(margin));

@@ -1,4 +1,4 @@
-import { elementsOf, firstElement, removeElements, stripTags } from './markup';
+import { elementsOf, firstElement, pairTags, removeElements, stripTags } from './markup';
 
 interface Container {
   name?: string;
@@ -44,10 +44,12 @@ function scoreOf(markup: string): number {
 export function extractMainContent(page: string): string {
   const cleaned = removeElements(page, ['script', 'style', 'nav', 'header', 'footer', 'aside']);
 
+  const divs = pairTags(cleaned, 'div');
   let best = { content: '', score: 0 };
   const scores = new Map<string, number>(); // most containers are found by several patterns
   for (const { name = 'div', ...wanted } of CONTAINERS) {
-    for (const { content, start, end } of elementsOf(cleaned, name, wanted)) {
+    const pairs = wanted.closing ? undefined : divs;
+    for (const { content, start, end } of elementsOf(cleaned, name, { ...wanted, pairs })) {
       const key = `${start}-${end}`;
       const score = scores.get(key) ?? scoreOf(content);
       scores.set(key, score);

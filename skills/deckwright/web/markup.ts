@@ -16,6 +16,8 @@ interface Wanted {
   accepts?: (tag: string) => boolean;
   /** A pattern of what ends the content, where that is not the closing tag of the same name. */
   closing?: string;
+  /** The closing tags that belong to opening ones, by the places of those; they go before the first closing tag. */
+  pairs?: Map<number, Span>;
 }
 
 interface Span {
@@ -37,7 +39,11 @@ function searchForward(text: string, pattern: RegExp): (from: number) => Span | 
 }
 
 /** The elements of the given names ("em|i"), from left to right, none within another. */
-export function* elementsOf(markup: string, names: string, { accepts, closing }: Wanted = {}): Generator<Element> {
+export function* elementsOf(
+  markup: string,
+  names: string,
+  { accepts, closing, pairs }: Wanted = {},
+): Generator<Element> {
   const opening = new RegExp(`<(${names})(?=[\\s/>])`, 'gi');
   const closings = new Map<string, (from: number) => Span | undefined>();
   for (let found = opening.exec(markup); found; found = opening.exec(markup)) {
@@ -52,11 +58,22 @@ export function* elementsOf(markup: string, names: string, { accepts, closing }:
       findClosing = searchForward(markup, new RegExp(closing ?? `</${name}\\s*>`, 'gi'));
       closings.set(name, findClosing);
     }
-    const closed = findClosing(contentStart);
+    const closed = pairs?.get(found.index) ?? findClosing(contentStart);
     if (!closed) continue;
     yield { tag, name, content: markup.slice(contentStart, closed.start), start: found.index, end: closed.end };
     opening.lastIndex = closed.end;
   }
+}
+
+/** Which closing tag belongs to each opening tag of a name, as far as one does. */
+export function pairTags(markup: string, name: string): Map<number, Span> {
+  const pairs = new Map<number, Span>();
+  const open: number[] = [];
+  for (const { 0: tag, index = 0 } of markup.matchAll(new RegExp(`<${name}(?=[\\s/>])|</${name}\\s*>`, 'gi'))) {
+    if (tag[1] !== '/') open.push(index);
+    else if (open.length) pairs.set(open.pop() as number, { start: index, end: index + tag.length });
+  }
+  return pairs;
 }
 
 export function firstElement(markup: string, name: string): Element | undefined {
