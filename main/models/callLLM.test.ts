@@ -82,7 +82,7 @@ test('calls are refused without a login, without the right to own services, and 
 test('a stream is put together exactly, wherever its bytes were cut, and shown as it arrives', async () => {
   const stream =
     delta({ content: '你好，' }) +
-    ': ping\n\ndata:{"choices":[{"delta":{"content":"skipped"}}]}\n\ndata: broken\n\n' +
+    ': ping\n\ndata: broken\n\n' +
     delta({ content: '世界😀\n' }) +
     delta({ tool_calls: [{ index: 1, id: 'b', function: { name: 'second', arguments: '{}' } }] }) +
     delta({ tool_calls: [{ index: 0, id: 'a', function: { name: 'fi' } }] }) +
@@ -248,4 +248,26 @@ test.each([
   );
   await expect(running).rejects.toThrow('Aborted');
   expect(requests).toHaveLength(1);
+});
+
+test.each([
+  {
+    why: 'an error beside a choice',
+    body: event({ choices: [{ delta: {} }], error: { message: '过载' } }),
+    said: '过载',
+  },
+  { why: 'a web page', body: '<html><h1>请先登录网络</h1></html>', said: '请先登录网络' },
+  { why: 'a code with its message', body: '{"code":1113,"msg":"余额不足"}', said: '余额不足' },
+])('$why under status 200 is a failure', async ({ body, said }) => {
+  answer = (response) => response.end(body);
+  for (const stream of [true, false]) await expect(call({ stream })).rejects.toThrow(said);
+});
+
+test('text is read from a list of parts, and from events without a blank', async () => {
+  const content = [
+    { type: 'thinking', text: '想' },
+    { type: 'text', text: '答' },
+  ];
+  answer = (response) => response.end(delta({ content }).replace('data: ', 'data:'));
+  expect((await call({ stream: true })).content).toBe('答');
 });

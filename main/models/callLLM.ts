@@ -96,7 +96,7 @@ export async function callLLM(
     if (stream) return streamLLM(route.url, request, (content) => push({ type: 'content', content }), limits);
     const response = await fetchWithRetry(route.url, request, limits);
     if (!response.ok) throw new LLMHttpError(response.status, await response.text());
-    return readWholeAnswer(await response.json());
+    return readWholeAnswer(await response.text());
   };
 
   try {

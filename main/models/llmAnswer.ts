@@ -1,6 +1,6 @@
 // Reads what a chat model answers, whole or as a stream of events.
 import type { ToolCall } from '#common/chat';
-import { parseRecord } from '#main/core/json';
+import { isRecord, parseRecord } from '#main/core/json';
 import { LLMAnswerError } from './llmErrors';
 
 interface TokenUsage {
@@ -24,28 +24,46 @@ interface ToolCallFragment {
 }
 
 interface AnswerBody<Part> {
-  choices?: (Part & { finish_reason?: string })[];
+  choices?: (Part & { finish_reason?: string; error?: unknown })[];
   usage?: TokenUsage;
   error?: unknown;
+  code?: unknown;
+  msg?: unknown;
+  message?: unknown;
 }
 
-type WholeAnswer = AnswerBody<{ message?: { content?: string; tool_calls?: ToolCall[] } }>;
-type StreamEvent = AnswerBody<{ delta?: { content?: string; tool_calls?: ToolCallFragment[] } }>;
+type Content = string | { type?: string; text?: string }[] | null;
+type WholeAnswer = AnswerBody<{ message?: { content?: Content; tool_calls?: ToolCall[] } }>;
+type StreamEvent = AnswerBody<{ delta?: { content?: Content; tool_calls?: ToolCallFragment[] } }>;
 
-/** Some services tell a failure under a successful status. */
-function throwIfFailed({ error, choices }: AnswerBody<unknown>): void {
-  if (!error || choices?.length) return;
-  const message = (error as { message?: unknown }).message;
-  if (typeof message === 'string' && message) throw new LLMAnswerError(message);
-  throw new LLMAnswerError(typeof error === 'string' ? error : JSON.stringify(error));
+const SHOWN_LENGTH = 200;
+
+function textOf(content?: Content): string {
+  if (!Array.isArray(content)) return content || '';
+  return content.map((part) => (part?.type === 'text' && part.text) || '').join('');
 }
 
-export function readWholeAnswer(body: unknown): ChatCallResult {
-  const answer = (body ?? {}) as WholeAnswer;
+/** Some services tell a failure under a successful status, some even beside a part of the answer. */
+function throwIfFailed({ choices, code, msg, message, error = choices?.[0]?.error }: AnswerBody<unknown>): void {
+  const failure = error || (!choices?.length && code && (msg || message));
+  if (!failure || (isRecord(failure) && !Object.values(failure).some(Boolean))) return;
+  const said = isRecord(failure) ? failure.message : failure;
+  throw new LLMAnswerError(typeof said === 'string' && said ? said : JSON.stringify(failure));
+}
+
+/** Fails for what is no answer of a model, such as the page of a proxy. */
+export function readWholeAnswer(text: string): ChatCallResult {
+  const answer: WholeAnswer = parseRecord(text) ?? {};
   throwIfFailed(answer);
-  const choice = answer.choices?.[0];
+  if (!answer.choices) {
+    const said = String(answer.msg || answer.message || text).replace(/<[^<>]*>/g, ' ');
+    throw new LLMAnswerError(
+      `模型服务没有返回回答：${said.replace(/\s+/g, ' ').trim().slice(0, SHOWN_LENGTH) || '内容为空'}`,
+    );
+  }
+  const [choice] = answer.choices;
   return {
-    content: choice?.message?.content || '',
+    content: textOf(choice?.message?.content),
     tool_calls: choice?.message?.tool_calls?.length ? choice.message.tool_calls : undefined,
     finish_reason: choice?.finish_reason || 'stop',
     usage: answer.usage ?? undefined,
@@ -82,9 +100,8 @@ export class StreamedAnswer {
 
   finish(): ChatCallResult {
     this.readLine(this.unfinishedLine + this.decoder.decode());
-    const answer = this.hasEvents ? undefined : parseRecord(this.otherText);
-    if (answer) {
-      const whole = readWholeAnswer(answer);
+    if (!this.hasEvents) {
+      const whole = readWholeAnswer(this.otherText);
       if (whole.content) this.onContent(whole.content);
       return whole;
     }
@@ -99,12 +116,12 @@ export class StreamedAnswer {
 
   private readLine(rawLine: string): void {
     const line = rawLine.trim();
-    if (!line.startsWith('data: ')) {
+    if (!line.startsWith('data:')) {
       if (!this.hasEvents) this.otherText += line;
       return;
     }
     this.hasEvents = true;
-    const data = line.slice('data: '.length);
+    const data = line.slice('data:'.length).trimStart();
     if (data === '[DONE]') this.isComplete = true;
     const event = parseRecord(data) as StreamEvent | undefined;
     if (!event) return;
@@ -113,7 +130,7 @@ export class StreamedAnswer {
     const choice = event.choices?.[0];
     if (choice?.finish_reason) this.finishReason = choice.finish_reason;
     for (const fragment of choice?.delta?.tool_calls ?? []) this.mergeCall(fragment);
-    const text = choice?.delta?.content;
+    const text = textOf(choice?.delta?.content);
     if (!text) return;
     this.content += text;
     this.onContent(text);

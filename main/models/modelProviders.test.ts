@@ -70,6 +70,7 @@ test('a key of another installation reads as empty and survives an update; one i
 test('models are listed from the versioned address, else from the plain one; the last answer tells what is wrong', async () => {
   const server = await startServer((request, response) => {
     if (request.url === '/v1/models') sendJson(response, 404, { message: 'nothing here' });
+    else if (request.url === '/real/models') sendJson(response, 404, {});
     else if (request.url?.startsWith('/page')) response.end('<html>');
     else if (request.url?.startsWith('/silent')) return;
     else if (request.headers.authorization !== 'Bearer key') sendJson(response, 401, { error: { message: 'no key' } });
@@ -78,6 +79,7 @@ test('models are listed from the versioned address, else from the plain one; the
   try {
     expect(await fetchRemoteModels(server.url, 'key')).toEqual(['B', 'a', 'b']);
     await expect(fetchRemoteModels(server.url, 'wrong')).rejects.toThrow('认证失败: no key，请检查 API 密钥');
+    await expect(fetchRemoteModels(`${server.url}/real`, 'wrong')).rejects.toThrow('认证失败: no key');
     await expect(fetchRemoteModels(`${server.url}/page`, 'key')).rejects.toThrow('/page/models 返回了非 JSON 响应');
     await expect(fetchRemoteModels(`${server.url}/silent`, 'key', 50)).rejects.toThrow('请求超时');
   } finally {

@@ -18,11 +18,16 @@ test.each([
   },
   { why: 'a message without an error', text: 'LLM API error 400: {"message":"Bad tool"}', shown: 'Bad tool' },
   { why: 'an unknown text', text: 'disk quota', shown: 'disk quota' },
-  ...['{"error":{"message":"x"}}', 'null', '[1', '{"error":5}', '{\n"error":"x"}'].map((body) => ({
+  ...['{"error":{"code":"x"}}', 'null', '[1', '{"error":5}'].map((body) => ({
     why: `a body without a sentence: ${JSON.stringify(body)}`,
     text: `LLM API error 400: ${body}`,
     shown: `LLM API error 400: ${body}`,
   })),
 ])('shows $why', ({ text, shown }) => {
   expect(translateError(text)).toBe(shown);
+});
+
+test('a refused key reads as the service words it', () => {
+  const body = JSON.stringify({ error: { message: 'Authentication Fails', code: 'invalid_request_error' } }, null, 2);
+  expect(translateError(`LLM API error 401: ${body}`)).toBe('Authentication Fails');
 });

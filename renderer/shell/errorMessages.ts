@@ -86,11 +86,11 @@ function knownMessage(text: string) {
 
 /** The service's own sentence inside "LLM API error 400: {…}", when there is one. */
 function unwrap(text: string) {
-  const body = /(?:LLM|Image) API error \d+: (.*)/.exec(text)?.[1];
+  const body = /(?:LLM|Image) API error \d+: (.*)/s.exec(text)?.[1];
   if (!body) return undefined;
   try {
     const parsed = JSON.parse(body) as { error?: unknown; message?: unknown } | null;
-    const inner = parsed?.error || parsed?.message;
+    const inner = (parsed?.error as { message?: unknown } | undefined)?.message || parsed?.error || parsed?.message;
     return typeof inner === 'string' && inner ? inner : undefined;
   } catch {
     return undefined;
@@ -99,7 +99,8 @@ function unwrap(text: string) {
 
 export function translateError(text?: string | null) {
   if (!text) return '操作失败';
-  const known = knownMessage(text);
+  // Services give a refused key the type of any bad request.
+  const known = knownMessage(text.includes('API error 401') ? text.replaceAll('invalid_request_error', '') : text);
   if (known) return known;
   const inner = unwrap(text);
   return inner ? (knownMessage(inner) ?? inner) : text;
