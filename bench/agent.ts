@@ -44,7 +44,7 @@ async function withModel<T>(run: (model: TestModel, start: () => TurnStart) => P
 
 interface TurnStart {
   id: string;
-  send(content: string): Promise<void>;
+  send(content: string): Promise<unknown>;
 }
 
 /** The time from sending a message to the request at the model, which answers at once. */

@@ -135,7 +135,7 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await button('新建人格').click();
   await button('选择预设').click();
   const picker = page.getByRole('dialog', { name: '选择预设人格' });
-  await picker.getByRole('button', { name: '生活健康' }).click();
+  await picker.getByRole('button', { name: '生活健康', exact: true }).click();
   expect(await picker.getByRole('listitem').count()).toBe(22);
   await picker.getByPlaceholder('搜索预设...').fill('睡眠');
   await picker.getByRole('button', { name: '睡眠顾问' }).click();

@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
+import { startServer } from '#main/testing/httpServer';
 import { type Application, newUserData, startApplication } from './application';
 import { openAddress, signInByForm } from './signedIn';
 
@@ -206,8 +207,46 @@ test('a reply made to do harm does none', async () => {
   expect(await outside()).toEqual(before);
   expect(await page.evaluate(() => 'harm' in window)).toBe(false);
   const left =
-    'script, style, iframe, form, dialog, button:not([data-link$=label]), input, [style], [id], [class*=ui-]';
+    'script, style, iframe, form, dialog, button:not([data-link$=label], .load-media), input, [style], [id], [class*=ui-]';
   expect(await reply.locator('.reply').locator(left).count()).toBe(0);
+});
+
+test('a reply requests nothing by being shown, and loads a picture of another host when asked to', async () => {
+  await startConversation();
+  const asked: string[] = [];
+  const other = await startServer((request, response) => {
+    asked.push(request.url ?? '');
+    response.end(readFileSync(join(userData, 'made.png')));
+  });
+  const { url } = other;
+  const reply = await answer(
+    '外面的',
+    `![猫](${url}/cat) ![](/relay?url=${url}/relayed) ![](/start/quit) ![](local-file://img?p=//share/a.png)
+
+<img srcset="${url}/set"><picture><source srcset="${url}/source"><img></picture><video poster="${url}/poster"><source src="${url}/video"></video>
+<audio src="${url}/sound"></audio><svg><image href="${url}/svg"/><image xlink:href="${url}/xlink"/><filter><feImage href="${url}/filter"/></filter>
+<rect width="9" height="9" mask="url(${url}/mask)" cursor="\\75rl(${url}/cursor),auto"/></svg><p style="background:url(${url}/style)">完</p>`,
+  );
+  const { host } = new URL(url);
+  expect(await reply.locator('.load-media').allInnerTexts()).toEqual([
+    ...[host, host, 'trellisk.localhost', 'share'].map((name) => `加载图片 · ${name}`),
+    ...['视频', '音频', '图片', '图片'].map((kind) => `加载${kind} · ${host}`),
+  ]);
+  await reply.locator('.load-media').first().click();
+  await expect.poll(() => reply.getByAltText('猫').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(60);
+  expect(asked).toEqual(['/cat']);
+  other.stop();
+});
+
+test('the text of the large editor stays with its conversation', async () => {
+  await startConversation();
+  await button('展开').click();
+  await page.getByRole('dialog').getByRole('textbox').fill('写给新对话的');
+  await button('手冲壶').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await input().inputValue()).toBe('还没写完');
+  await button('New Chat').first().click();
+  await expect.poll(() => input().inputValue()).toBe('写给新对话的');
 });
 
 test('pictures and documents travel with a message, small and as text', async () => {
@@ -267,7 +306,7 @@ test('a message that the balance cannot pay for is held back, with the amounts',
   const prices = page.waitForResponse((response) => response.url().includes('billing-rules'));
   await page.reload();
   await prices;
-  await button('选择智能体').click();
+  await page.getByRole('button', { name: '选择智能体' }).click();
   await page.getByRole('menuitem', { name: '茶器店主图助手' }).click();
   await startConversation();
   await send('写一句文案');

@@ -84,4 +84,5 @@ export const routes: RouteRecordRaw[] = [
       page('oem-channel', 'oemChannel', '渠道中心'),
     ],
   },
+  { path: '/:unknown(.*)', redirect: '/chat' },
 ];

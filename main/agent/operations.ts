@@ -11,8 +11,8 @@ import {
   listSkills,
   updateSkill,
 } from './function-skills/skills';
-import { deleteMcpServer, getMcpServerStatus, startMcpServer, stopMcpServer } from './mcp/mcpProcesses';
-import { createMcpServer, getMcpServer, listMcpServers, updateMcpServer } from './mcp/mcpServers';
+import { deleteMcpServer, editMcpServer, getMcpServerStatus, startMcpServer, stopMcpServer } from './mcp/mcpProcesses';
+import { createMcpServer, getMcpServer, listMcpServers } from './mcp/mcpServers';
 import {
   createPromptSkillFromContent,
   deletePromptSkill,
@@ -31,7 +31,7 @@ export const mcpOperations = {
   list: listMcpServers,
   get: getMcpServer,
   create: createMcpServer,
-  update: updateMcpServer,
+  update: editMcpServer,
   delete: deleteMcpServer,
   start: startMcpServer,
   stop: stopMcpServer,

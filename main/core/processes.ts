@@ -6,9 +6,11 @@ import spawn from 'cross-spawn';
 const isWindows = process.platform === 'win32';
 const running = new Set<ChildProcess>();
 const ending = new Set<ChildProcess>();
+/** Commands that have ended and left programs behind in their group, with the owner of each */
+const lingering = new Map<ChildProcess, string | undefined>();
 
 process.on('exit', () => {
-  for (const program of [...running, ...ending]) signalGroup(program, 'SIGKILL', spawnSync);
+  for (const program of [...running, ...ending, ...lingering.keys()]) signalGroup(program, 'SIGKILL', spawnSync);
 });
 
 /** Our own environment, with the folder of the running Node.js on the PATH so that `node` and `npx` are found. */
@@ -64,8 +66,40 @@ function signalGroup(program: ChildProcess, signal: NodeJS.Signals, run: typeof 
   }
 }
 
+const GROUP_CHECK_MS = 1000;
+
+function hasGroup({ pid }: ChildProcess): boolean {
+  try {
+    return !isWindows && pid !== undefined && process.kill(-pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+/** Follows what a command has put into the background, until it has ended: its number may then be another's. */
+function followBackground(program: ChildProcess, { owner, signal }: CommandOptions): void {
+  if (!hasGroup(program)) return;
+  lingering.set(program, owner);
+  const end = () => killProgram(program);
+  signal?.addEventListener('abort', end, { once: true });
+  const check = setInterval(() => {
+    if (hasGroup(program)) return;
+    clearInterval(check);
+    lingering.delete(program);
+    signal?.removeEventListener('abort', end);
+  }, GROUP_CHECK_MS).unref();
+}
+
+/** Ends what the commands of these owners, or of all, have left running in the background. */
+export function endBackgroundPrograms(owners?: string[]): void {
+  for (const [program, owner] of lingering) if (!owners || owners.includes(owner ?? '')) killProgram(program);
+}
+
 export interface CommandOptions {
+  /** Whose command it is, for `endBackgroundPrograms` */
+  owner?: string;
   cwd?: string;
+  /** Also ends, at any later time, what the command has put into the background. */
   signal?: AbortSignal;
   timeoutMs: number;
   /** Applies to each of the two output streams. */
@@ -117,6 +151,7 @@ export function runCommandLine(command: string, options: CommandOptions): Promis
       clearTimeout(timer);
       signal?.removeEventListener('abort', stopForAbort);
       if (signal?.aborted) return reject(signal.reason);
+      followBackground(program, options);
       resolve({
         exitCode: failure === undefined ? exitCode : null,
         stdout: Buffer.concat(output.stdout).toString(),

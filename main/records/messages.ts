@@ -9,13 +9,15 @@ function parseMessage(row: MessageRow): Message {
   return { ...row, attachments: parseColumn(row.attachments, []), tool_calls: parseColumn(row.tool_calls, []) };
 }
 
-/** A conversation's messages, or those since a time, in the order in which they were added, also within one millisecond. */
-export function getMessages(conversationId: string, since = ''): Message[] {
+/** A conversation's messages, or those added after one of them, in their order, also within one millisecond. */
+export function getMessages(conversationId: string, afterId = ''): Message[] {
   const rows = getDatabase()
     .prepare<[string, string], MessageRow>(
-      'SELECT * FROM messages WHERE conversation_id = ? AND created_at >= ? ORDER BY created_at, rowid',
+      `SELECT * FROM messages
+       WHERE conversation_id = ? AND rowid > coalesce((SELECT rowid FROM messages WHERE id = ?), 0)
+       ORDER BY created_at, rowid`,
     )
-    .all(conversationId, since);
+    .all(conversationId, afterId);
   return rows.map(parseMessage);
 }
 

@@ -3,11 +3,18 @@ import { execSync, spawnSync } from 'node:child_process';
 import * as fs from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { commandResult, MAX_OUTPUT_BYTES, resolveTimeout, validateCommand } from '../workspace/commandRules';
-import { resolveInWorkspace, resolveShellCwd, validateReadPath, validateWritePath } from '../workspace/workspacePaths';
+import {
+  resolveInWorkspace,
+  resolveShellCwd,
+  validateEntryPath,
+  validateReadPath,
+  validateWritePath,
+} from '../workspace/workspacePaths';
 
 export function createFileOps(root?: string) {
   const readable = (path: string) => validateReadPath(path, root);
   const writable = (path: string) => validateWritePath(path, root);
+  const movable = (path: string) => validateEntryPath(path, root);
   const createParent = (path: string) => fs.mkdirSync(dirname(path), { recursive: true });
   return {
     readFile: (path: string, encoding: BufferEncoding = 'utf8') => fs.readFileSync(readable(path), encoding),
@@ -44,15 +51,15 @@ export function createFileOps(root?: string) {
       };
     },
     deleteFile(path: string) {
-      fs.unlinkSync(writable(path));
+      fs.unlinkSync(movable(path));
       return true;
     },
     deleteDir(path: string) {
-      fs.rmSync(writable(path), { recursive: true });
+      fs.rmSync(movable(path), { recursive: true });
       return true;
     },
     rename(from: string, to: string) {
-      fs.renameSync(writable(from), writable(to));
+      fs.renameSync(movable(from), movable(to));
       return true;
     },
     copyFile(from: string, to: string) {

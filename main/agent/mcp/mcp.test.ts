@@ -8,6 +8,7 @@ import { useTemporaryUserData } from '#main/testing/userData';
 import {
   callMcpTool,
   deleteMcpServer,
+  editMcpServer,
   getMcpServerStatus,
   prepareMcpTools,
   startMcpServer,
@@ -140,4 +141,24 @@ test.each([
   const { id } = createMcpServer({ name: 'bad', command, args });
   await expect(callMcpTool(id, 'any', {})).rejects.toThrow('Failed to start MCP server');
   expect(getMcpServerStatus(id)).toBe('stopped');
+});
+
+test('a server that has become another program forgets its tools; a new name changes nothing', async () => {
+  const id = scripted();
+  await prepareMcpTools([id]);
+  const { command, args, env } = getMcpServer(id) ?? {};
+  expect(editMcpServer(id, { name: 'renamed', command, args, env })?.tools).toHaveLength(2);
+  expect(editMcpServer(id, { env: { MODE: 'other' } })?.tools).toEqual([]);
+  expect(getMcpServerStatus(id)).toBe('stopped');
+});
+
+test("a server's last words are logged without its keys, and turns don't wait twice for a silent one", async () => {
+  const script = (code: string) =>
+    createMcpServer({ name: 's', command: 'node', args: ['-e', code], env: { KEY: 'sk-1' } }).id;
+  await prepareMcpTools([script('console.error("bad key", process.env.KEY)')]);
+  await expect.poll(() => vi.mocked(console.error).mock.calls.flat()).toContain('bad key ****');
+  const silent = script('setInterval(() => {}, 1000)');
+  await prepareMcpTools([silent], undefined, 50);
+  await prepareMcpTools([silent], undefined, 600_000);
+  expect(startMcpServer(createMcpServer({ name: 'empty', command: '' }).id)).toBe(false);
 });

@@ -1,5 +1,6 @@
 // The MCP servers that are running, and calls of their tools.
-import type { McpServer, McpTool } from '#common/records/mcpServer';
+import type { ChildProcess } from 'node:child_process';
+import type { McpServer, McpServerUpdate, McpTool } from '#common/records/mcpServer';
 import { unlessAborted } from '#main/core/abort';
 import { applicationVersion } from '#main/core/application';
 import { programEnvironment, startProgram, terminateProgram } from '#main/core/processes';
@@ -13,11 +14,14 @@ import {
   type RequestLimits,
   sendJsonRpc,
 } from './mcpConnection';
-import { deleteMcpRecord, getMcpServer, updateMcpServer } from './mcpServers';
+import { changesProgram, deleteMcpRecord, getMcpServer, updateMcpServer } from './mcpServers';
 
 const PROTOCOL_VERSION = '2025-06-18';
 const FIRST_ANSWER_LIMIT_MS = 60_000; // a first `npx` downloads the server
 const FIRST_USE_LIMIT_MS = 15_000;
+/** How long turns leave a server alone that has not started for one of them */
+const REST_AFTER_FAILURE_MS = 5 * 60_000;
+const LAST_WORDS_LENGTH = 2000;
 
 interface RunningServer {
   connection: McpConnection;
@@ -26,18 +30,20 @@ interface RunningServer {
 }
 
 const running = new Map<string, RunningServer>();
+const failedAt = new Map<string, number>();
 
 /** Whether a process was started: false also for a server that is running already. */
 export function startMcpServer(id: string): boolean {
   const server = getMcpServer(id);
-  if (!server || running.has(id)) return false;
+  if (!server?.command.trim() || running.has(id)) return false;
   const program = startProgram(server.command, server.args, {
     env: programEnvironment(server.env),
-    stdio: ['pipe', 'pipe', 'ignore'],
+    stdio: ['pipe', 'pipe', 'pipe'],
   });
   // The error itself also names the arguments, which may hold keys.
   program.once('error', ({ message }) => console.error(`MCP server ${server.name} error:`, message));
   if (program.pid === undefined) return false;
+  const lastWords = keepLastWords(program, server);
 
   let isIntroduced = false;
   const connection = connectMcp(program, (method) => {
@@ -51,19 +57,38 @@ export function startMcpServer(id: string): boolean {
   running.set(id, started);
   ready.catch((error) => {
     if (running.get(id) !== started) return;
-    console.error(`Failed to start MCP server ${server.name}:`, error);
+    console.error(`Failed to start MCP server ${server.name}:`, error, lastWords());
     stopMcpServer(id);
   });
   program.once('exit', (code, endedBy) => {
     const reason = isIntroduced ? 'MCP server has ended' : 'Failed to start MCP server';
     if (running.get(id) === started) {
       running.delete(id);
-      console.error(`${reason}: ${server.name} (${endedBy ?? `exit code ${code}`})`);
+      const ending = `${reason}: ${server.name} (${endedBy ?? `exit code ${code}`})`;
+      program.once('close', () => console.error(ending, lastWords())); // its output may still be on its way
     }
     closeConnection(connection, new Error(reason));
     terminateProgram(program); // its children, where it was a mere launcher
   });
   return true;
+}
+
+/** The end of a server's error output, which tells why it gave up, without the values of its environment. */
+function keepLastWords(program: ChildProcess, { env }: McpServer): () => string {
+  const secrets = Object.values(env)
+    .filter(Boolean)
+    .map(String)
+    .sort((a, b) => b.length - a.length);
+  const room = LAST_WORDS_LENGTH + (secrets[0]?.length ?? 0);
+  let output = '';
+  program.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
+    output = (output + chunk).slice(-room);
+  });
+  return () => {
+    // Stars of the same length, so that what is left of a value at the very beginning is cut off.
+    const masked = secrets.reduce((text, secret) => text.replaceAll(secret, '*'.repeat(secret.length)), output);
+    return masked.slice(-LAST_WORDS_LENGTH).trim();
+  };
 }
 
 async function introduce(connection: McpConnection) {
@@ -115,6 +140,16 @@ export function getMcpServerStatus(id: string): 'running' | 'stopped' {
   return running.has(id) ? 'running' : 'stopped';
 }
 
+/** A server that has become another program starts anew with its next use. */
+export function editMcpServer(id: string, data: McpServerUpdate): McpServer | null {
+  const server = getMcpServer(id);
+  if (server && changesProgram(server, data)) {
+    stopMcpServer(id);
+    failedAt.delete(id);
+  }
+  return updateMcpServer(id, data);
+}
+
 export function deleteMcpServer(id: string): boolean {
   stopMcpServer(id);
   const isDeleted = deleteMcpRecord(id);
@@ -142,12 +177,20 @@ async function readyServer(id: string, signal?: AbortSignal): Promise<RunningSer
 }
 
 /** Starts the enabled servers among these that have never listed their tools, and waits a while for the lists. */
-export async function prepareMcpTools(ids: string[], signal?: AbortSignal): Promise<void> {
+export async function prepareMcpTools(
+  ids: string[],
+  signal?: AbortSignal,
+  limitMs = FIRST_USE_LIMIT_MS,
+): Promise<void> {
   const unknown = ids.filter((id) => {
     const server = getMcpServer(id);
-    return server?.enabled && server.tools.length === 0;
+    const hasJustFailed = performance.now() - (failedAt.get(id) ?? -Infinity) < REST_AFTER_FAILURE_MS;
+    return server?.enabled && server.tools.length === 0 && !hasJustFailed;
   });
   if (unknown.length === 0) return;
-  const limit = timeLimit(FIRST_USE_LIMIT_MS);
-  await Promise.allSettled(unknown.map((id) => readyServer(id, signal ? AbortSignal.any([signal, limit]) : limit)));
+  const limit = timeLimit(limitMs);
+  const end = signal ? AbortSignal.any([signal, limit]) : limit;
+  const prepare = (id: string) =>
+    readyServer(id, end).catch(() => signal?.aborted || failedAt.set(id, performance.now()));
+  await Promise.all(unknown.map(prepare));
 }

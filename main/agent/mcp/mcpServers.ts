@@ -1,5 +1,6 @@
 // The MCP servers that the user set up. Their environment often holds keys, so it is stored encrypted.
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { McpServer, McpServerInput, McpServerUpdate } from '#common/records/mcpServer';
 import { encryptSecret, isEncrypted, readSecret } from '#main/core/secrets';
 import { parseColumn, toFlag } from '#main/core/store/columns';
@@ -50,11 +51,19 @@ export function createMcpServer({ name, command, args = [], env = {} }: McpServe
   return getMcpServer(id) as McpServer;
 }
 
+/** Whether the change makes it another program, of which nothing is known yet. */
+export function changesProgram(server: McpServer, data: McpServerUpdate): boolean {
+  return (['command', 'args', 'env'] as const).some(
+    (key) => data[key] != null && !isDeepStrictEqual(data[key], server[key]),
+  );
+}
+
 export function updateMcpServer(id: string, data: McpServerUpdate): McpServer | null {
   const stored = getRow(id);
   if (!stored) return null;
   // Without a new environment the stored text stays, even one that cannot be decrypted here.
   const keptEnv = isEncrypted(stored.env) ? stored.env : encryptSecret(stored.env);
+  const tools = data.tools ?? (changesProgram(toServer(stored), data) ? [] : undefined);
   getDatabase()
     .prepare(
       `UPDATE mcp_servers SET name = coalesce(?, name), command = coalesce(?, command), args = coalesce(?, args),
@@ -66,7 +75,7 @@ export function updateMcpServer(id: string, data: McpServerUpdate): McpServer | 
       data.args && JSON.stringify(data.args),
       data.env ? encryptSecret(JSON.stringify(data.env)) : keptEnv,
       data.enabled == null ? null : toFlag(data.enabled),
-      data.tools && JSON.stringify(data.tools),
+      tools && JSON.stringify(tools),
       id,
     );
   return getMcpServer(id);

@@ -232,3 +232,21 @@ test('the second market is asked only when the first one fails', async () => {
   expect(await searchMarketSkills('周', addresses)).toEqual({ results: [], total: 0 });
   expect(await searchMarketSkills('周', {})).toEqual({ results: [], total: 0 });
 });
+
+test('a skill is listed whatever its name begins with, and whatever has become of the file of states', async () => {
+  mkdirSync(join(skillsDir, '_meta.json'));
+  await createPromptSkillFromContent('_x', 'd', 'text');
+  expect(await listPromptSkills()).toMatchObject([{ name: '_x', enabled: true }]);
+});
+
+test('Chinese names arrive from an archive that does not say they are UTF-8', async () => {
+  const zip = new ZipFile();
+  zip.addBuffer(Buffer.from(skillText('plain')), 'SKILL.md');
+  zip.addBuffer(Buffer.from('x'), '说明.md');
+  zip.end();
+  const archive = await buffer(zip.outputStream);
+  archive.writeUInt16LE(0, archive.lastIndexOf('PK\x01\x02') + 8); // the flags of the last entry
+  const host = await startServer((_request, response) => response.end(archive));
+  await installSkillFromUrl(host.url).finally(host.stop);
+  expect(readdirSync(join(skillsDir, 'plain'))).toContain('说明.md');
+});

@@ -1,7 +1,7 @@
 // Prompt skills: folders of instructions in the data directory, each named and described by its `SKILL.md`.
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
@@ -55,14 +55,24 @@ export async function restBundledSkills(): Promise<void> {
   await copying;
 }
 
+/** Nothing for a file that is there but cannot be read: it counts as empty, and is not written over. */
+function readMeta(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
+    console.error('The state of the skills cannot be read:', error);
+  }
+}
+
 /** Reads and writes in one go, so that nothing that happens side by side gets lost. */
 function changeMeta<T>(skillsDir: string, change: (meta: Meta) => T): T {
   const path = join(skillsDir, META_FILE);
-  const stored = existsSync(path) ? readFileSync(path, 'utf8') : '';
-  const meta = (parseRecord(stored) ?? {}) as Meta;
+  const stored = readMeta(path);
+  const meta = (parseRecord(stored ?? '') ?? {}) as Meta;
   const result = change(meta);
   const changed = JSON.stringify(meta, null, 2);
-  if (changed !== stored) replaceFileSync(path, changed);
+  if (stored !== undefined && changed !== stored) replaceFileSync(path, changed);
   return result;
 }
 

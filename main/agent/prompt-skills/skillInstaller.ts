@@ -1,4 +1,5 @@
 // Downloads the archive of a prompt skill and puts the skill into the user's folder.
+import { isUtf8 } from 'node:buffer';
 import { createWriteStream, existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -75,19 +76,25 @@ async function followAnswer(body: Buffer): Promise<Buffer> {
 
 const FILE_TYPE = 0o170000;
 const LINK = 0o120000;
+const UTF8_NAME = 0x800;
 
 /** An entry whose path leads out of the folder fails the whole archive; links are left out. */
 async function extractZip(archive: Buffer, folder: string): Promise<void> {
-  const { fromBufferPromise } = await import('yauzl');
+  const { fromBufferPromise, getFileNameLowLevel, validateFileName } = await import('yauzl');
   const limit = timeLimit(UNPACK_LIMIT_MS);
   await mkdir(folder, { recursive: true });
-  const zip = await fromBufferPromise(archive);
+  const zip = await fromBufferPromise(archive, { decodeStrings: false });
   for await (const entry of zip.eachEntry()) {
     limit.throwIfAborted();
+    // Many programs write names as UTF-8 without saying so.
+    const flags = entry.generalPurposeBitFlag | (isUtf8(entry.fileNameRaw) ? UTF8_NAME : 0);
+    const name = getFileNameLowLevel(flags, entry.fileNameRaw, entry.extraFields, false);
+    const refusal = validateFileName(name);
+    if (refusal) throw new Error(refusal);
     const mode = entry.externalFileAttributes >>> 16;
     if ((mode & FILE_TYPE) === LINK) continue;
-    const target = join(folder, entry.fileName);
-    if (entry.fileName.endsWith('/')) {
+    const target = join(folder, name);
+    if (name.endsWith('/')) {
       await mkdir(target, { recursive: true });
       continue;
     }

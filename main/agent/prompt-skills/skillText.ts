@@ -44,7 +44,8 @@ export function folderNameOf(name: string): string {
   const folder = name
     .toLowerCase()
     .replace(/[^a-z0-9_-]/g, '-')
-    .replace(/-+/g, '-');
+    .replace(/-+/g, '-')
+    .replace(/^_+/, ''); // such folders are no skills
   return /[a-z0-9]/.test(folder) ? folder : 'skill';
 }
 

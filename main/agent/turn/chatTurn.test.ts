@@ -4,7 +4,9 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } fro
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
 import type { Bot, BotInput } from '#common/records/bot';
 import type { Conversation } from '#common/records/conversation';
+import { setCloudPermissions } from '#main/cloud/cloudAccount';
 import { setCloudToken } from '#main/cloud/cloudLogin';
+import { createModelProvider } from '#main/models/modelProviders';
 import { createBot } from '#main/records/bots';
 import {
   createConversation,
@@ -21,7 +23,8 @@ import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
 import { getSummary } from '../context/summaries';
-import { respondToolApproval } from '../tools/approvals';
+import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
+import { needsApproval, respondToolApproval } from '../tools/approvals';
 import { sendMessage } from './chatTurn';
 import { cancelChat, cancelTurnsAndWait, isChatActive } from './runningTurns';
 
@@ -91,6 +94,7 @@ test('an agent writes a program, runs it, reads the error, mends it and answers'
   ]);
   expect(stored().at(-1)).toBe('assistant: 结果是 3。');
   expect(readFileSync(join(workspacePath(conversation.id), 'sum.js'), 'utf8')).toBe('console.log(1 + 2)');
+  expect(readFileSync(join(workspacePath(conversation.id), 'sum.js.bak'), 'utf8')).toBe('console.log(1 +)');
   expect(eventTypes().slice(0, 6)).toEqual(['content', 'done', 'tool_start', 'tool_result', 'tool_done', 'done']);
   expect(eventTypes().slice(-2)).toEqual(['content', 'done']);
   expect(events().every(({ requestId }) => requestId === 'r1')).toBe(true);
@@ -136,6 +140,57 @@ test('no call under consent runs before the user has answered; a refusal is told
   expect(toolResults(1)[1]).toBe('{"error":"用户拒绝了该工具调用","tool":"run_command"}');
   expect(events().find(({ type }) => type === 'tool_result')).toMatchObject({ summary: '[已拒绝]' });
   expect(respondToolApproval(asked[0]?.request_id ?? '', true)).toBe(false);
+});
+
+test('whatever changes files, and whatever nobody knows, needs consent; with "all" everything does', () => {
+  const asks = (mode: string, name: string, action?: string) => needsApproval(mode, name, { action });
+  const changing = ['write', 'delete', 'rename', 'copy', 'append', 'mkdir', 'write_json'];
+  expect([...changing, 'read', 'list'].filter((action) => asks('destructive', 'file_ops', action))).toEqual(changing);
+  expect(['a_skill', 'use_skill', 'kb_search'].filter((name) => asks('destructive', name))).toEqual(['a_skill']);
+  expect([asks('all', 'file_ops', 'read'), asks('off', 'run_command')]).toEqual([true, false]);
+});
+
+test('a stop ends the wait for consent', async () => {
+  useBot({ tool_approval: 'all' });
+  window.onPush('chat:toolApproval', () => setImmediate(cancelChat, conversation.id));
+  model.replies = [{ calls: [['file_ops', { action: 'list', path: '.' }]] }];
+  await send('看看');
+  expect(stored().at(-1)).toBe('assistant: [已中断]');
+});
+
+test("a turn takes the conversation's own service, and the message's own skills and servers", async () => {
+  setCloudPermissions({ allow_custom_provider: true });
+  const own = createModelProvider({ name: 'own', type: 'openai', api_base: model.url, api_key: 'sk-own' });
+  conversation = createConversation(bot.id, undefined, { provider_id: own.id, model_id: 'mine' });
+  const server = createMcpServer({ name: 's', command: 'none' });
+  updateMcpServer(server.id, { tools: [{ name: 'from_server' }] });
+  let key: string | undefined;
+  model.replies = [
+    (response) => {
+      key = response.req.headers.authorization;
+      response.end('data: [DONE]\n\n');
+    },
+  ];
+  const overrides = { overrideSkillIds: ['builtin_calculator'], overrideMcpIds: [server.id] };
+  await sendMessage(window, { conversationId: conversation.id, botId: bot.id, content: '你好', ...overrides });
+  expect([key, model.requests[0]?.model]).toEqual(['Bearer sk-own', 'mine']);
+  expect(model.requests[0]?.tools?.map((tool) => tool.function.name)).toEqual(
+    expect.arrayContaining(['calculator', 'from_server']),
+  );
+});
+
+test.each([
+  { why: 'a stop', next: () => void cancelChat(conversation.id), isLeftRunning: false },
+  { why: 'the deletion of its conversation', next: { content: '好' }, isLeftRunning: true },
+])('a program in the background ends with $why', async ({ next, isLeftRunning }) => {
+  model.replies = [{ calls: [['run_command', { command: 'sleep 60 > /dev/null 2>&1 & echo $!' }]] }, next];
+  await send('启动');
+  const pid = Number(JSON.parse(String(toolResults(1)[0])).stdout);
+  if (isLeftRunning) {
+    expect(isAlive(pid)).toBe(true);
+    await deleteConversation(conversation.id);
+  }
+  await expect.poll(() => isAlive(pid)).toBe(false);
 });
 
 test('a waiting approval is refused when its page goes', async () => {
@@ -257,10 +312,10 @@ test('an agent can delete its whole folder and go on, and reads numbers that JSO
 });
 
 test('a long result is cut for the model and the store', async () => {
-  writeFileSync(join(workspacePath(conversation.id), 'long.txt'), '字'.repeat(12_001));
+  writeFileSync(join(workspacePath(conversation.id), 'long.txt'), `字${'😀'.repeat(6001)}`);
   model.replies = [{ calls: [['file_ops', { action: 'read', path: 'long.txt' }]] }, { content: '好' }];
   await send('读');
-  expect(toolResults(1)[0]?.slice(12_000)).toMatch(/^\n\.\.\.\[tool result truncated, 12\d{3} chars total\]$/);
+  expect(toolResults(1)[0]?.slice(11_997)).toMatch(/^😀\n\.\.\.\[tool result truncated, 12\d{3} chars total\]$/);
 });
 
 test('an ordered picture ends the turn, and appears in the conversation and its folder when it is ready', async () => {

@@ -46,12 +46,15 @@ export interface ChatTurn extends ToolContext {
   referenceImages(args: Record<string, unknown>): string[];
 }
 
-/** Serves `chat:sendMessage`. Fails only where no turn can start; how a turn ended is told by events and messages. */
+/**
+ * Serves `chat:sendMessage`. Fails only where no turn can start; how a turn ended is told by events and messages.
+ * Answers the id of its closing message, or nothing when that could not be stored.
+ */
 export async function sendMessage(
   window: AskingWindow | null,
   request: ChatSendRequest,
   deadlineMs = AGENT_HARD_DEADLINE_MS,
-): Promise<void> {
+): Promise<string | undefined> {
   const { conversationId, content } = request;
   const bot = getBot(request.botId);
   if (!bot) throw new Error('Bot not found');
@@ -106,7 +109,7 @@ export async function sendMessage(
   };
   const ended = runToItsEnd(turn, entry, deadlineMs);
   trackTurnWork(conversationId, ended);
-  await ended;
+  return ended;
 }
 
 /** Attachments get ids, so that later turns can name them. */
@@ -118,7 +121,7 @@ function normalizeAttachments(attachments?: ChatAttachment[]): ChatAttachment[] 
   );
 }
 
-async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: number): Promise<void> {
+async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: number): Promise<string | undefined> {
   const { conversationId, providerId, modelId, window, push } = turn;
   let isPastDeadline = false;
   const deadline = setTimeout(() => {
@@ -127,29 +130,29 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
   }, deadlineMs);
   try {
     const reply = await answer(turn);
-    addMessage({ conversation_id: conversationId, role: 'assistant', content: reply });
+    const { id } = addMessage({ conversation_id: conversationId, role: 'assistant', content: reply });
     void maybeGenerateTitle(conversationId, providerId, modelId, window);
     void maybeGenerateSummary(conversationId, providerId, modelId);
+    return id;
   } catch (error) {
     // The handle tells a cancel, not the error: an abort may look like any failure.
     if (!isPastDeadline && (turn.signal.aborted || isAbortedError(error))) {
       const content = cancelReasonOf(turn.requestId) === 'replaced' ? '[上一轮已被新消息中断]' : '[已中断]';
       push({ type: 'aborted', content });
-      storeClosing({ conversation_id: conversationId, role: 'assistant', content });
-    } else {
-      const message = isPastDeadline ? DEADLINE_ERROR : error instanceof Error ? error.message : String(error);
-      push({ type: 'error', error: message });
-      storeClosing({ conversation_id: conversationId, role: 'assistant', content: `[Error] ${message}` });
+      return storeClosing({ conversation_id: conversationId, role: 'assistant', content });
     }
+    const message = isPastDeadline ? DEADLINE_ERROR : error instanceof Error ? error.message : String(error);
+    push({ type: 'error', error: message });
+    return storeClosing({ conversation_id: conversationId, role: 'assistant', content: `[Error] ${message}` });
   } finally {
     clearTimeout(deadline);
     unregisterTurn(conversationId, entry);
   }
 }
 
-function storeClosing(message: MessageInput): void {
+function storeClosing(message: MessageInput): string | undefined {
   try {
-    addMessage(message);
+    return addMessage(message).id;
   } catch (error) {
     console.error('[chat] the closing message could not be stored:', error);
   }

@@ -1,4 +1,6 @@
 // Which conversation has a running turn, and which turns were cancelled and why. Nothing of it is stored.
+import { endBackgroundPrograms } from '#main/core/processes';
+import { workspacePath } from '#main/records/conversations';
 
 /** How long a finished turn is still known as cancelled, for the pictures it ordered. */
 const CANCELED_REQUEST_TTL_MS = 10 * 60_000;
@@ -53,13 +55,13 @@ export function cancelChat(conversationId: string, requestId?: string | null): b
   return true;
 }
 
-/** Cancels the turns of these conversations, or all, and waits until they and their tools have ended. */
+/** Cancels the turns of these conversations, or all, and waits until they and their tools have ended, programs in the background too. */
 export async function cancelTurnsAndWait(conversationIds?: string[]): Promise<void> {
   const isConcerned = (id: string) => !conversationIds || conversationIds.includes(id);
   for (;;) {
     for (const id of [...activeControllers.keys()].filter(isConcerned)) cancelChat(id);
     const ending = [...unfinished].filter(([, id]) => isConcerned(id)).map(([ended]) => ended);
-    if (!ending.length) return;
+    if (!ending.length) return endBackgroundPrograms(conversationIds?.map((id) => workspacePath(id)));
     await Promise.all(ending); // meanwhile a newer message may have started another turn
   }
 }

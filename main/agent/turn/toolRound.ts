@@ -101,5 +101,6 @@ function isLostInJson(value: unknown): boolean {
 
 function limitToolResult(text: string): string {
   if (text.length <= MAX_TOOL_RESULT_CHARS) return text;
-  return `${text.slice(0, MAX_TOOL_RESULT_CHARS)}\n...[tool result truncated, ${text.length} chars total]`;
+  const kept = text.slice(0, MAX_TOOL_RESULT_CHARS).replace(/[\ud800-\udbff]$/, ''); // services refuse half a character
+  return `${kept}\n...[tool result truncated, ${text.length} chars total]`;
 }

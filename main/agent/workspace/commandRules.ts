@@ -39,7 +39,7 @@ export function commandResult({ exitCode, stdout, stderr, failure }: CommandEnd)
   return {
     exit_code: exitCode ?? 1,
     stdout: stdout.slice(0, 8000),
-    stderr: (stderr || failure || '').slice(0, 4000),
+    stderr: [stderr.slice(0, 4000), failure].filter(Boolean).join('\n'),
     ok: false,
   };
 }

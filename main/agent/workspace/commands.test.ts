@@ -23,9 +23,9 @@ test('a model gets the beginning of the output and the reason of a failure', asy
   const failed = await runCommand({ command: print(20_000, 2) });
   expect(failed).toEqual({ exit_code: 2, stdout: 'x'.repeat(8000), stderr: 'e\n', ok: false });
 
-  expect(await runCommand({ command: 'sleep 5', timeout: 100 })).toMatchObject({
+  expect(await runCommand({ command: 'printf e >&2; sleep 50', timeout: 1500 })).toMatchObject({
     exit_code: 1,
-    stderr: 'Command timed out after 100ms',
+    stderr: 'e\nCommand timed out after 1500ms',
   });
   expect(await runCommand({ command: 'pwd', cwd: 'missing' }, tmpdir())).toMatchObject({
     exit_code: 1,

@@ -28,5 +28,6 @@ export async function runCommand(args: RunCommandArgs, root?: string, signal?: A
   } catch (error) {
     return commandResult({ exitCode: null, stdout: '', stderr: (error as Error).message });
   }
-  return commandResult(await runCommandLine(command, { cwd, signal, timeoutMs, maxOutputBytes: MAX_OUTPUT_BYTES }));
+  const options = { owner: root, cwd, signal, timeoutMs, maxOutputBytes: MAX_OUTPUT_BYTES };
+  return commandResult(await runCommandLine(command, options));
 }

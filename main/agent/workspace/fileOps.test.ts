@@ -2,17 +2,21 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FileOpsArgs, runFileOps } from './fileOps';
 import { backupBeforeWrite, previewFileWrite } from './filePreview';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let outside: string;
 let workspace: string;
@@ -126,4 +130,39 @@ test('a file that gets replaced is kept beside the new one', async () => {
   for (const path of ['full', 'empty', 'missing']) await backupBeforeWrite({ action: 'write', path }, workspace);
   expect(readFileSync(inWorkspace('full.bak'), 'utf8')).toBe('old');
   expect(existsSync(inWorkspace('empty.bak'))).toBe(false);
+});
+
+test('a link leads no write out of the workspace, and can itself be deleted', async () => {
+  writeFileSync(join(outside, 'mine.txt'), 'mine');
+  symlinkSync(outside, inWorkspace('out'));
+  symlinkSync('../new.txt', inWorkspace('dangling'));
+  const attempts: FileOpsArgs[] = [
+    { action: 'write', path: 'out/mine.txt' },
+    { action: 'append', path: 'dangling' },
+    { action: 'mkdir', path: 'out/a/b' },
+    { action: 'delete', path: 'out/mine.txt' },
+    { action: 'rename', path: 'out/mine.txt', dest: 'taken.txt' },
+  ];
+  for (const args of attempts) expect((await run(args)).error).toContain('Write denied');
+  expect(await run({ action: 'delete', path: 'out/' })).toMatchObject({ success: true });
+  expect(readdirSync(outside).sort()).toEqual(['mine.txt', 'ws']);
+});
+
+test('a full disk leaves the old file whole', async () => {
+  writeFileSync(inWorkspace('a.txt'), 'old');
+  vi.mocked(writeFile).mockImplementationOnce(async (path) => {
+    writeFileSync(path as string, 'ha');
+    throw new Error('ENOSPC');
+  });
+  expect(await run({ action: 'write', path: 'a.txt', content: 'half' })).toEqual({ error: 'ENOSPC' });
+  expect([readdirSync(workspace), readFileSync(inWorkspace('a.txt'), 'utf8')]).toEqual([['a.txt'], 'old']);
+});
+
+test.each([
+  ['(?+)+!', 0],
+  [`${'*?'.repeat(25)}!`, 0],
+  ['*A?(1).*', 1],
+])('the pattern %s comes to an end', async (pattern, count) => {
+  writeFileSync(inWorkspace(`${'a'.repeat(200)}(1).txt`), '');
+  expect(await run({ action: 'glob', pattern })).toMatchObject({ count });
 });

@@ -1,6 +1,7 @@
 // The tool `file_ops`: what a model can do with files.
 import {
   appendFile,
+  chmod,
   copyFile,
   lstat,
   mkdir,
@@ -14,9 +15,11 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { replaceFileBy } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
-import { validateReadPath, validateWritePath } from './workspacePaths';
+import { matchesGlob } from './glob';
+import { realPathOf, validateEntryPath, validateReadPath, validateWritePath } from './workspacePaths';
 
 const MAX_TREE_LINES = 500;
 /** Far more than a model gets to read; a longer text would hold up everybody else. */
@@ -45,6 +48,7 @@ interface Entry {
 interface Context {
   readable(path?: string): string;
   writable(path?: string): string;
+  movable(path?: string): string;
   signal: AbortSignal;
 }
 
@@ -92,25 +96,29 @@ async function readText(path: string) {
   }
 }
 
-/** Not stopped by an abort: half a file is worse than one written a moment too late. */
-async function writeText(path: string, text: string) {
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, text);
+/** A file that is there stays whole when the disk fills. Not stopped by an abort, which may come a moment too late. */
+async function putFile(path: string, write: (beside: string) => Promise<void>) {
+  const target = realPathOf(path);
+  const replaced = await stat(target).catch(() => undefined);
+  if (replaced?.isDirectory()) throw new Error(`EISDIR: ${path} is a directory`);
+  await mkdir(dirname(target), { recursive: true });
+  await replaceFileBy(target, async (beside) => {
+    await write(beside);
+    if (replaced) await chmod(beside, replaced.mode);
+  });
 }
 
-/** The names a pattern matches: `*` for any run of characters, `?` for one. */
-function globExpression(pattern: string): RegExp {
-  return new RegExp(`^${pattern.replace(/\./g, '\\.').replace(/\*+/g, '.*').replace(/\?/g, '.')}$`, 'i');
-}
+const writeText = (path: string, text: string) => putFile(path, (beside) => writeFile(beside, text));
 
 async function drawTree(folder: string, prefix: string, lines: string[], context: Context): Promise<void> {
-  const names = await readdir(folder);
+  const names = await readdir(folder).catch((error) => (prefix ? [] : Promise.reject(error)));
   for (const [index, name] of names.entries()) {
     if (lines.length >= MAX_TREE_LINES) return;
     context.signal.throwIfAborted();
     const isLast = index === names.length - 1;
     const path = join(folder, name);
-    const found = await lstat(path);
+    const found = await lstat(path).catch(() => undefined); // gone, or under a name that is no UTF-8
+    if (!found) continue;
     lines.push(`${prefix}${isLast ? '└── ' : '├── '}${name}${found.isDirectory() ? '' : ` (${found.size}B)`}`);
     if (found.isDirectory()) await drawTree(path, `${prefix}${isLast ? '    ' : '│   '}`, lines, context);
   }
@@ -162,9 +170,9 @@ const actions: Record<string, Action> = {
       path,
     };
   },
-  async delete(args, { writable }) {
+  async delete(args, { movable }) {
     if (!args.path) return { error: '缺少 path 参数' };
-    const path = writable(args.path);
+    const path = movable(args.path);
     if ((await lstat(path)).isDirectory()) await rm(path, { recursive: true });
     else await unlink(path);
     return { success: true, path };
@@ -173,20 +181,18 @@ const actions: Record<string, Action> = {
     if (!args.dest) return { error: '缺少 dest 参数' };
     const source = readable(args.path);
     const path = writable(args.dest);
-    await mkdir(dirname(path), { recursive: true });
-    await copyFile(source, path);
+    await putFile(path, (beside) => copyFile(source, beside));
     return { success: true, path };
   },
-  async rename(args, { writable }) {
+  async rename(args, { movable }) {
     if (!args.dest) return { error: '缺少 dest 参数' };
-    const path = writable(args.dest);
-    await rename(writable(args.path), path);
+    const path = movable(args.dest);
+    await rename(movable(args.path), path);
     return { success: true, path };
   },
   async glob(args, context) {
     const path = context.readable(args.path);
-    const expression = globExpression(args.pattern || '*');
-    const entries = (await listDir(path, context)).filter(({ name }) => expression.test(name));
+    const entries = (await listDir(path, context)).filter(({ name }) => matchesGlob(args.pattern || '*', name));
     const matches = entries.map(({ name, size, isDirectory }) => ({ name, path: join(path, name), size, isDirectory }));
     return { matches, count: matches.length, path };
   },
@@ -247,6 +253,7 @@ export async function runFileOps(
     return await run(args, {
       readable: (path) => validateReadPath(path, root),
       writable: (path) => validateWritePath(path, root),
+      movable: (path) => validateEntryPath(path, root),
       signal: signal ? AbortSignal.any([signal, limit]) : limit,
     });
   } catch (error) {

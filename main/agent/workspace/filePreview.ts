@@ -1,6 +1,7 @@
 // What stands between a model and the user's files: a preview to consent to, and a copy of what gets replaced.
 import { copyFile, readFile, stat } from 'node:fs/promises';
 import type { FileWritePreview } from '#common/tools';
+import { replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
 import { resolveInWorkspace, validateWritePath } from './workspacePaths';
 
@@ -48,7 +49,7 @@ export async function backupBeforeWrite(args: FileOpsArgs, root?: string): Promi
   try {
     const path = validateWritePath(args.path, root);
     const found = await stat(path);
-    if (found.isFile() && found.size > 0) await copyFile(path, `${path}.bak`);
+    if (found.isFile() && found.size > 0) await replaceFileBy(`${path}.bak`, (beside) => copyFile(path, beside));
   } catch {
     // There is nothing to keep, or nowhere to keep it.
   }

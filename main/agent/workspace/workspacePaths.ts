@@ -1,5 +1,6 @@
 // Where the paths that a model or a script names lead to. Reads may go anywhere, writes stay in the workspace.
-import { isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 
 const ignoresCase = process.platform === 'win32' || process.platform === 'darwin';
 
@@ -14,10 +15,39 @@ export function validateReadPath(path: string | undefined, root?: string): strin
   return resolveInWorkspace(path, root);
 }
 
+/** For what writes through a link, to the place where it leads. */
 export function validateWritePath(path: string | undefined, root?: string): string {
   const target = resolveInWorkspace(path, root);
-  if (root && !isInside(target, root)) throw new Error(`Write denied: path "${target}" is outside workspace "${root}"`);
+  if (root) refuseOutside(target, realPathOf(target), root);
   return target;
+}
+
+/** For what deletes or renames: that concerns a link itself, wherever it leads. */
+export function validateEntryPath(path: string | undefined, root?: string): string {
+  const target = resolveInWorkspace(path, root);
+  if (!root || target === root) return target;
+  const entry = resolve(target); // a slash behind a link would follow it
+  refuseOutside(target, join(realPathOf(dirname(entry)), basename(entry)), root);
+  return entry;
+}
+
+function refuseOutside(target: string, realPath: string, root: string): void {
+  if (!isInside(realPath, realPathOf(root)))
+    throw new Error(`Write denied: path "${target}" is outside workspace "${root}"`);
+}
+
+/** Where a path leads through all its links, also when nothing is there yet. */
+export function realPathOf(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || dirname(path) === path) throw error;
+    const folder = realPathOf(dirname(path));
+    const entry = join(folder, basename(path));
+    if (!lstatSync(entry, { throwIfNoEntry: false })?.isSymbolicLink()) return entry;
+    const link = readlinkSync(entry);
+    return realPathOf(isAbsolute(link) ? link : folder + sep + link); // not joined: ".." behind a link is the system's to follow
+  }
 }
 
 function isInside(path: string, root: string): boolean {

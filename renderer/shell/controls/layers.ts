@@ -47,8 +47,8 @@ function updateInert() {
  * Later is higher. Layers that must stay on top, and popups beside a control, start from levels of their own; a layer
  * that is opened from inside a popup lies above it.
  */
-const ON_TOP = 1_000_000;
-const POPUPS = 2_000_000;
+const POPUPS = 1_000_000;
+const ON_TOP = 2_000_000;
 let opened = 0;
 
 function nextLevel(base: number) {
@@ -71,7 +71,7 @@ function open(element: HTMLElement, options: LayerOptions) {
   });
   element.dataset.dismissableLayer = ''; // a popover stays open while the user works in a layer opened from inside it
   const isInPopup = Boolean(document.activeElement?.closest('.ui-popup'));
-  element.style.zIndex = String(nextLevel(isInPopup ? POPUPS : options.onTop ? ON_TOP : 0));
+  element.style.zIndex = String(nextLevel(options.onTop ? ON_TOP : isInPopup ? POPUPS : 0));
   layers.push({ element, options, returnFocusTo: lastFocused });
   if (layers.length === 1) document.addEventListener('keydown', closeOnEscape);
   updateInert();

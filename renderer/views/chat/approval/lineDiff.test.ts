@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lineDiff } from './lineDiff';
+import { foldUnchanged, lineDiff } from './lineDiff';
 
 const shown = (before: string, after: string) => lineDiff(before, after).map(({ sigil, text }) => sigil + text);
 
@@ -13,8 +13,15 @@ test.each([
   expect(shown(before, after)).toEqual(lines);
 });
 
-test('compares no more than the first 1200 lines', () => {
+test('changes are found and shown wherever they lie in a long text', () => {
   const lines = Array.from({ length: 5000 }, (_, index) => `line ${index}`);
-  const changed = lines.with(1300, 'changed');
-  expect(new Set(lineDiff(lines.join('\n'), changed.join('\n')).map(({ sigil }) => sigil))).toEqual(new Set([' ']));
+  const changed = [...lines.with(700, 'changed'), 'appended'];
+  const folded = foldUnchanged(lineDiff(lines.join('\n'), changed.join('\n'))).map(({ sigil, text }) => sigil + text);
+  expect(folded.filter((line) => !line.startsWith(' line'))).toEqual([
+    ' … 697 行未改动',
+    '-line 700',
+    '+changed',
+    ' … 4293 行未改动',
+    '+appended',
+  ]);
 });

@@ -31,7 +31,9 @@ export function createCodeBlock(name: string, text: string): HTMLElement {
   const header = element('div', 'code-block-header', element('span', 'code-lang', label), copy);
   const code = element('code', `language-${label}`, ...splitLines(text).map(createPiece));
   if (language && language !== 'plaintext') code.dataset.language = language;
-  return element('div', 'code-block-wrapper', header, element('pre', '', code));
+  const scrolled = element('pre', '', code);
+  scrolled.tabIndex = 0;
+  return element('div', 'code-block-wrapper', header, scrolled);
 }
 
 /** How long new blocks wait, so that they are laid out when they are asked whether they can be seen */

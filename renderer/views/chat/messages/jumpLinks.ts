@@ -3,7 +3,10 @@
 /** Where a web address in a Chinese sentence ends */
 export const CHINESE_STOPS = '，。；：！？、（）［］｛｝｟｠【】《》〈〉「」『』〔〕〖〗〘〙〚〛｢｣“”‘’＂＇〝〞〟＜＞';
 
-const LINK = new RegExp(`[A-Z]:\\\\[^\\s<"']+|https?://[^\\s<"')\\]${CHINESE_STOPS}]+`, 'g');
+const IN_PATH = `[^\\s<"'${CHINESE_STOPS}]`;
+/** Brackets belong to a path that goes on behind them, as in "报告（终版）.docx". */
+const PATH = `[A-Z]:\\\\(?:${IN_PATH}|[（【《]${IN_PATH}*[）】》](?=${IN_PATH}*[.\\\\]))+`;
+const LINK = new RegExp(`${PATH}|https?://[^\\s<"')\\]${CHINESE_STOPS}]+`, 'g');
 
 export interface JumpLink {
   link: string;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { splitLines } from './codeLines';
 import { findJumpLinks } from './jumpLinks';
-import { extractImagePathsFromMarkdown, splitBlocks, toHtml } from './markdown';
+import { definitionsIn, extractImagePathsFromMarkdown, splitBlocks, toHtml } from './markdown';
 
 const REPLY = `# 标题
 
@@ -76,6 +76,8 @@ test.each([
     text: '**甲**，**乙**（**丙:**丁）',
     html: '<strong>甲</strong>，<strong>乙</strong>（<strong>丙:</strong>丁）',
   },
+  { why: 'and its underscores', text: 'C:\\proj\\__init__.py', html: 'C:\\proj\\__init__.py' },
+  { why: 'only two tildes strike', text: '3~5天，费用100~200元，~~旧~~', html: '3~5天，费用100~200元，<del>旧</del>' },
   { why: 'a footnote is text', text: '[^1]: 来源', html: '[^1]: 来源' },
   { why: 'endless spaces are one', text: `a${' '.repeat(200_000)}b`, html: 'a b' },
   { why: 'a line break stays one', text: 'a\nb', html: 'a<br>b' },
@@ -84,16 +86,22 @@ test.each([
 });
 
 test('paths and addresses end where their text does', () => {
-  const text = '看 C:\\图\\壶.png "D:\\b" c:\\no HTTPS://no (https://a.cn/x) http://b.cn/y。以及「https://c.cn」';
+  const text =
+    '看 C:\\图\\壶.png，然后 E:\\报告（终版）.docx（已存） "D:\\b" c:\\no HTTPS://no (https://a.cn/x) http://b.cn/y。以及「https://c.cn」';
   const links = findJumpLinks(text);
   expect(links.map(({ link, type }) => `${type} ${link}`)).toEqual([
     'local C:\\图\\壶.png',
+    'local E:\\报告（终版）.docx',
     'local D:\\b',
     'external https://a.cn/x',
     'external http://b.cn/y',
     'external https://c.cn',
   ]);
   expect(links.every(({ link, end }) => text.slice(0, end).endsWith(link))).toBe(true);
+});
+
+test('only real definitions of links are shared between blocks', () => {
+  expect(definitionsIn(splitBlocks('[1]: 张三 等，某书\n\n[2]: https://a.cn'))).toBe('[2]: https://a.cn');
 });
 
 test('the pictures of a reply are those that lie on this machine', () => {

@@ -11,6 +11,8 @@ const languageIn = (info = '') => /^\S*/.exec(info)?.[0] ?? '';
 const { defaults } = new Marked({
   gfm: true,
   breaks: true,
+  // One tilde is a range in Chinese: "3~5天". False leaves the text to the parser's own rule.
+  tokenizer: { del: (source) => (source.startsWith('~~') ? false : undefined) },
   renderer: {
     code: ({ text, lang }) => `<pre lang="${escapeHtml(languageIn(lang))}"><code>${escapeHtml(text)}</code></pre>`,
   },
@@ -31,7 +33,7 @@ const ENDED_ADDRESS = new RegExp(`(?:https?://|www\\.)[^\\s<${CHINESE_STOPS}]+(?
 const SPECIAL = new RegExp([LITERAL, DRIVE_PATH, ENDED_ADDRESS].map(({ source }) => source).join('|'), 'gi');
 
 function prepareSpecial(text: string): string {
-  if (/^[a-z]:/i.test(text)) return text.replaceAll('\\', '\\\\'); // in C:\me\.config nothing is escaped
+  if (/^[a-z]:/i.test(text)) return text.replace(/[\\_]/g, '\\$&'); // in C:\me\.a\__b__.py nothing is a mark
   return /^[hw]/i.test(text) ? `${text}<!---->` : text; // the comment ends the link
 }
 
@@ -131,7 +133,7 @@ export function splitBlocks(reply: string, known: string[] = []): string[] {
 
 /** Lines such as `[1]: https://…` name addresses for links anywhere in the text. */
 export function definitionsIn(blocks: string[]): string {
-  return blocks.filter((block) => /^ {0,3}\[[^\]^]+\]:/.test(block)).join('\n');
+  return blocks.filter((block) => /^ {0,3}\[[^\]^]+\]:/.test(block) && readBlocks(block)[0]?.type === 'def').join('\n');
 }
 
 /** The paths of the pictures in a text, as far as they are files of this machine. */

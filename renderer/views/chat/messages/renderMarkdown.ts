@@ -1,17 +1,19 @@
 import purifier, { type Config } from 'dompurify';
-import { localFileUrl, toServerUrl } from '#common/localFile';
 import { createCodeBlock } from './codeBlocks';
 import { addJumpButtons } from './jumpLinks';
 import { toHtml } from './markdown';
+import { holdBackMedia } from './media';
 
 /** A reply is not to be trusted: nothing in it runs, lies over the page, or looks and works like a part of it. */
 const CONFIG: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
   ALLOW_DATA_ATTR: false,
-  FORBID_TAGS: 'style form fieldset label dialog button select textarea datalist template slot map marquee'.split(' '),
+  FORBID_TAGS: 'style form fieldset label dialog button select textarea datalist template slot map marquee track'.split(
+    ' ',
+  ),
   FORBID_ATTR: (
     'style id class name for autoplay popover popovertarget popovertargetaction command commandfor tabindex slot ' +
-    'usemap background bgcolor'
+    'usemap background bgcolor srcset poster xlink:href'
   ).split(' '),
   ADD_URI_SAFE_ATTR: ['src'],
   ALLOWED_URI_REGEXP: /^(?:(?:https?|data|local-file):|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
@@ -21,21 +23,6 @@ const CONFIG: Config & { RETURN_DOM_FRAGMENT: true } = {
 const SHORT_CELL = 8;
 
 const ADDRESS = /^(?:https?|data|local-file):/i;
-const DRIVE_PICTURE = /^[a-z]:[\\/].+\.(?:png|jpe?g|gif|webp|bmp|svg)$/i;
-
-function decode(address: string): string {
-  try {
-    return decodeURI(address);
-  } catch {
-    return address;
-  }
-}
-
-/** A picture on a drive of this machine, or a stored one, comes from our own server. */
-function pictureAddress(address: string): string {
-  const path = decode(address).replaceAll('%5C', '\\');
-  return toServerUrl(DRIVE_PICTURE.test(path) ? localFileUrl({ p: path.replaceAll('\\', '/') }) : address);
-}
 
 /** One message text, or a block of it, as elements for a `prose` box. */
 export function renderMarkdown(markdown: string): DocumentFragment {
@@ -53,10 +40,9 @@ export function renderMarkdown(markdown: string): DocumentFragment {
     if (input.type !== 'checkbox') input.remove();
     input.disabled = true;
     input.className = 'ui-check';
+    input.ariaLabel = input.checked ? '已完成' : '未完成';
   }
-  for (const shown of root.querySelectorAll('[src]')) {
-    shown.setAttribute('src', pictureAddress(shown.getAttribute('src') ?? ''));
-  }
+  holdBackMedia(root);
   for (const cell of root.querySelectorAll('td')) {
     if (cell.textContent.length > SHORT_CELL) cell.className = 'long';
   }

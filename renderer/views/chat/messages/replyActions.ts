@@ -1,5 +1,6 @@
 // What can be done with a message, and what clicks inside a rendered reply do.
 import { extractImagePathsFromMarkdown } from './markdown';
+import { loadMedia } from './media';
 
 /** Copies the picture of a message as a picture, or else its text. Tells whether it succeeded. */
 export async function copyMessage(text: string): Promise<boolean> {
@@ -45,6 +46,7 @@ export function onReplyClick(event: MouseEvent, showImage: (address: string) => 
   const button = target.closest<HTMLButtonElement>('button');
   if (target instanceof HTMLImageElement) showImage(target.src);
   else if (button?.dataset.action === 'copy-code') void copyCode(button);
+  else if (button?.dataset.action === 'load-media') loadMedia(button);
   else if (button?.dataset.link) follow(button.dataset);
   else if (link) {
     const address = link.getAttribute('href') ?? '';

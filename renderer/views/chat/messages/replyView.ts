@@ -99,7 +99,7 @@ export function createReplyView(root: HTMLElement) {
 
   function complete(block: Block) {
     block.isGrowing = false;
-    block.element?.querySelector('.caret')?.classList.remove('caret');
+    (block.element?.querySelector('.caret') ?? block.element)?.classList.remove('caret'); // bare text has it on the block
     if (block.element) colourCode(block.element);
   }
 

@@ -7,35 +7,36 @@ import { useChatStore } from './chat';
 
 /** The far end: stored messages, and for each send a turn that goes on until the test ends it. */
 let stored: Message[];
-let turns: { requestId: string; end: () => void }[];
+let turns: { requestId: string; end: (replyId?: string) => void }[];
 let listeners: Set<(event: ChatStreamEvent) => void>;
 let frames: Map<number, () => void>;
 let askForConsent: (request: Partial<ToolApprovalRequest>) => void;
 let append: (event: Partial<AppendedChatMessage>) => void;
 
-/** Time goes on with everything that is stored or sent. */
+/** Time goes on with everything that is stored or sent. The back end's clock is behind the page's. */
 function now() {
   vi.setSystemTime(Date.now() + 5);
-  return new Date().toISOString();
+  return new Date(Date.now() - 60_000).toISOString();
 }
 
 function store(conversation_id: string, role: Message['role'], content: string, fields: Partial<Message> = {}) {
   const created_at = now();
   const message = { id: `stored-${created_at}`, conversation_id, role, content, created_at, tool_call_id: '' };
   stored.push({ ...message, attachments: [], tool_calls: [], ...fields });
+  return message.id;
 }
 
 const answers: Record<string, (...args: never[]) => unknown> = {
   listConversations: (botId: string) => [{ id: `${botId}1` }, { id: `${botId}2` }],
-  getMessages: (id: string, since = '') =>
-    stored.filter(({ conversation_id, created_at }) => conversation_id === id && created_at >= since),
+  getMessages: (id: string, afterId = '') =>
+    stored.slice(stored.findIndex((each) => each.id === afterId) + 1).filter((each) => each.conversation_id === id),
   getNewestMessages: (id: string, limit: number) =>
     stored.filter(({ conversation_id }) => conversation_id === id).slice(-limit),
   cancel: () => true,
   sendMessage: ({ conversationId, requestId = '', content }: ChatSendRequest) => {
     if (content === 'refused') throw new Error('fetch failed');
     store(conversationId, 'user', content);
-    return new Promise<void>((end) => turns.push({ requestId, end }));
+    return new Promise<string | undefined>((end) => turns.push({ requestId, end }));
   },
 };
 
@@ -85,8 +86,7 @@ const keys = () => chat.messages.map(({ _key, id }) => _key ?? id);
 
 /** Ends a turn as the back end does: the closing message is stored before the call returns. */
 async function end(sent: Promise<void>, closing: string, turn = turns.at(-1)) {
-  store('a1', 'assistant', closing);
-  turn?.end();
+  turn?.end(store('a1', 'assistant', closing));
   now();
   await sent;
 }
@@ -101,7 +101,9 @@ test('a reply grows with the frames, and its end changes nothing that is on scre
   expect(shown()).toEqual(['你好', '']);
   paint();
   expect(shown()).toEqual(['你好', '在呢']);
-  push({ type: 'content', content: '别的页面问的' }, undefined, undefined); // belongs to no conversation
+  for (const listener of listeners) listener({ type: 'content', content: '别的页面问的' }); // belongs to no conversation
+  paint();
+  expect(shown()).toEqual(['你好', '在呢']);
   say('。'); // no frame comes while the window is minimised
 
   const before = keys();
@@ -150,6 +152,18 @@ test('what had arrived stays above the reason why a turn ended', async () => {
   expect(shown()).toEqual([...all, '三', '好']);
 });
 
+test('a reply that could not be stored stays with its error and its steps', async () => {
+  await end(chat.sendMessage('继续'), '好');
+  const sent = chat.sendMessage('继续');
+  push({ type: 'tool_start', tools: ['file_ops'] });
+  say('半句');
+  push({ type: 'error', error: 'database or disk is full' });
+  turns.at(-1)?.end();
+  await sent;
+  expect(shown()).toEqual(['继续', '好', '继续', '半句\n\n[Error] 磁盘空间不足，请清理后重试']);
+  expect(chat.messages.at(-1)?._toolLogs).toEqual(['> calling: file_ops']);
+});
+
 test('a running reply is live again after a visit elsewhere, whatever was stored when the load began', async () => {
   const load = chat.selectConversation('a1'); // has read the messages, and answers after the send
   const sent = chat.sendMessage('你好');
@@ -172,9 +186,9 @@ test('a turn that ends before the whole conversation has come brings the rest al
   await expect.poll(shown).toHaveLength(20);
   now();
   const sent = chat.sendMessage('你好');
-  turns.at(-1)?.end();
+  turns.at(-1)?.end(store('a2', 'assistant', '好'));
   await sent;
-  expect(shown()).toHaveLength(51);
+  expect(shown()).toHaveLength(52);
 });
 
 test('a newer send takes over: the end of the older one changes neither its marks nor its question', async () => {
@@ -195,11 +209,19 @@ test('a newer send takes over: the end of the older one changes neither its mark
   expect([chat.streaming, approvals.current]).toEqual([false, undefined]);
 });
 
-test('a picture that is ready joins its conversation once, unless its order was cancelled', () => {
+test('a picture that is ready joins its conversation once, unless its order was cancelled', async () => {
   chat.listenAppendMessage();
   const message = { id: 'p', content: '图' } as Message;
   append({ conversationId: 'a1', requestId: 'r', message });
   append({ conversationId: 'a1', requestId: 'r', message });
   append({ conversationId: 'a2', requestId: 'r', message: { ...message, id: 'q' } });
   expect(shown()).toEqual(['图']);
+  void chat.sendMessage('再画');
+  await chat.cancel();
+  append({
+    conversationId: 'a1',
+    requestId: turns[0]?.requestId,
+    message: { ...message, id: 'late', content: '晚了' },
+  });
+  expect(shown()).not.toContain('晚了');
 });

@@ -12,6 +12,7 @@ import {
   findQuestion,
   findReply,
   followEvent,
+  isStored,
   type Send,
   type ShownMessage,
   toShown,
@@ -123,6 +124,8 @@ export const useChatStore = defineStore('chat', () => {
     if (!isOpen && !sends.has(id)) {
       const newest = await api.chat.invoke('getNewestMessages', id, FIRST_MESSAGES);
       if (!isWanted()) return;
+      const sentMeanwhile = sends.get(id);
+      if (sentMeanwhile) sentMeanwhile.afterId = newest.at(-1)?.id;
       showStored(id, newest);
       if (newest.length < FIRST_MESSAGES) {
         loadedId = id;
@@ -136,10 +139,10 @@ export const useChatStore = defineStore('chat', () => {
   }
 
   /** What a turn has added. The messages before it stay: with their pictures they may be large, or never stored. */
-  async function loadTurn({ conversationId: id, question }: Send) {
+  async function loadTurn({ conversationId: id, question, afterId }: Send) {
     if (id !== loadedId) return loadMessages(id);
     const load = ++latestLoad;
-    const added = await api.chat.invoke('getMessages', id, question.created_at);
+    const added = await api.chat.invoke('getMessages', id, afterId);
     if (load !== latestLoad || id !== currentConversationId.value) return;
     const start = messages.value.findIndex((each) => (each._key ?? each.id) === question.id);
     showStored(id, [...messages.value.slice(0, start), ...added]);
@@ -151,14 +154,15 @@ export const useChatStore = defineStore('chat', () => {
     const send = sends.get(id);
     const question = send && findQuestion(stored, send);
     if (question && !known.has(question.id)) known.set(question.id, { ...question, _key: send.question.id });
-    if (send?.endedAt) {
+    if (send?.isOver) {
       const reply = findReply(stored, send);
       if (reply) endedReplies.set(reply.id, reply);
       sends.delete(id);
     }
     const shown = stored.map((message) => endedReplies.get(message.id) ?? known.get(message.id) ?? toShown(message));
-    const running = send && !send.endedAt ? [...(question ? [] : [send.question]), send.reply] : [];
-    messages.value = [...shown, ...running];
+    // A reply that runs, or that a full disk did not take, stands on screen alone.
+    const unstored = send && !send.replyId ? [...(question ? [] : [send.question]), send.reply] : [];
+    messages.value = [...shown, ...unstored];
   }
 
   /** Completes when the turn is over and its stored messages are on screen. */
@@ -167,6 +171,7 @@ export const useChatStore = defineStore('chat', () => {
     const botId = currentBotId.value;
     if (!conversationId || !botId) return;
     const send = createSend(conversationId, text, attachments);
+    send.afterId = messages.value.findLast((each) => each.conversation_id === conversationId && isStored(each))?.id;
     const { requestId } = send;
     const replaced = activeRequestIds.get(conversationId);
     if (replaced) canceledRequestIds.add(replaced);
@@ -192,7 +197,10 @@ export const useChatStore = defineStore('chat', () => {
       overridePromptSkillDirs: filled(overrides.promptSkillDirs),
     };
     const refusal = await api.chat.invoke('sendMessage', request).then(
-      () => undefined,
+      (replyId) => {
+        send.replyId = replyId;
+        return undefined;
+      },
       (error: Error) => errorText(error.message),
     );
     stopFollowing();
@@ -206,7 +214,7 @@ export const useChatStore = defineStore('chat', () => {
       sends.delete(conversationId); // nothing of it is stored
       return;
     }
-    send.endedAt = new Date().toISOString();
+    send.isOver = true;
     if (conversationId !== currentConversationId.value) return;
     await (replaced ? loadMessages(conversationId) : loadTurn(send));
   }

@@ -29,15 +29,24 @@ export interface Send {
   frame?: number;
   /** Said by the turn when it was stopped or failed */
   closing: string;
+  /** The last stored message that the page knew before the question. Page and back end share no clock. */
+  afterId?: string;
   /** The back end has taken the message, and the turn is over. */
-  endedAt?: string;
+  isOver?: boolean;
+  /** The stored message that closed the turn; none when it could not be stored */
+  replyId?: string;
 }
 
+const PROVISIONAL = 'temp-';
 const ABORTED = '[已中断]';
 const ERROR = '[Error] ';
 
+let lastNumber = 0;
+
+export const isStored = ({ id }: Message) => !id.startsWith(PROVISIONAL);
+
 function newMessage(conversationId: string, role: Message['role'], fields: Partial<Message>): ShownMessage {
-  const id = `temp-${role}-${Date.now()}`;
+  const id = `${PROVISIONAL}${role}-${++lastNumber}`;
   const created_at = new Date().toISOString();
   const rest = { attachments: [], tool_calls: [], tool_call_id: '', content: '' };
   return { id, conversation_id: conversationId, role, created_at, ...rest, ...fields };
@@ -122,18 +131,16 @@ export function toShown(message: Message): ShownMessage {
 }
 
 /** The stored message of the user that began this send; none while it is not stored. */
-export function findQuestion(messages: Message[], { question }: Send): Message | undefined {
-  return messages.findLast(
-    ({ role, content, created_at }) =>
-      role === 'user' && content === question.content && created_at >= question.created_at,
-  );
+export function findQuestion(messages: Message[], { question, afterId }: Send): Message | undefined {
+  return messages
+    .slice(messages.findLastIndex(({ id }) => id === afterId) + 1)
+    .findLast((message) => message.role === 'user' && message.content === question.content && isStored(message));
 }
 
 /** What the page knows about the stored end of a turn beyond the store: the text that had arrived, and the steps. */
 export function findReply(messages: Message[], send: Send): ShownMessage | undefined {
-  const { endedAt = '', question, reply, text, logs, closing } = send;
-  const isOfTurn = ({ created_at }: Message) => created_at >= question.created_at && created_at <= endedAt;
-  const stored = messages.findLast((message) => message.role === 'assistant' && isOfTurn(message));
+  const { replyId, reply, text, logs, closing } = send;
+  const stored = messages.findLast(({ id }) => id === replyId);
   if (!stored) return undefined;
   const shown = toShown(stored);
   const content = closing ? withClosing(text, shown.content) : shown.content || text;
