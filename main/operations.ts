@@ -15,6 +15,7 @@ import {
 import { preloadThumbnails } from './files/thumbnails';
 import { galleryOperations } from './gallery/operations';
 import { imageGenOperations } from './image/operations';
+import { uploadInspiration } from './image/uploadInspiration';
 import { documentOperations } from './knowledge/documentParser';
 import { vectorizeOperations } from './knowledge/operations';
 import { llmOperations, modelOperations } from './models/operations';
@@ -37,6 +38,7 @@ export const operations = {
   usage: usageOperations,
   promptPreset: promptPresetOperations,
   cloud: cloudOperations,
+  cloudInspiration: { upload: uploadInspiration },
   dataDir: dataDirOperations,
   migration: migrationOperations,
   llm: llmOperations,

@@ -47,8 +47,8 @@ export const routes: RouteRecordRaw[] = [
       page('tools', 'tools', '小工具', () => import('./views/agents/function-skills/SkillView.vue')),
       page('skills', 'skills', 'Skills技能', () => import('./views/agents/prompt-skills/SkillsView.vue')),
       page('mcps', 'mcps', 'MCP技能', () => import('./views/agents/mcp/McpView.vue')),
-      page('image-gen', 'imageGen', 'AI 生图'),
-      page('batch-gen', 'batchGen', '批量生图'),
+      page('image-gen', 'imageGen', 'AI 生图', () => import('./views/image-gen/ImageGenView.vue')),
+      page('batch-gen', 'batchGen', '批量生图', () => import('./views/image-gen/BatchGenView.vue')),
       page(
         'image-to-prompt',
         'imageToPrompt',
@@ -63,7 +63,7 @@ export const routes: RouteRecordRaw[] = [
       page('image-toolkit/slice', 'imageToolkitSlice', '切图'),
       page('image-toolkit/gif', 'imageToolkitGif', 'GIF 制作'),
       page('inspiration', 'inspiration', '灵感广场', () => import('./views/prompts/inspiration/InspirationView.vue')),
-      page('my-creations', 'myCreations', '图片创作'),
+      page('my-creations', 'myCreations', '图片创作', () => import('./views/image-gen/MyCreationsView.vue')),
       page('video-creations', 'videoCreations', '视频创作', () => import('./views/video/VideoCreationsView.vue')),
       page('ai-video', 'aiVideo', 'AI 视频', () => import('./views/video/AiVideoView.vue')),
       page(

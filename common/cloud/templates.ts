@@ -52,6 +52,20 @@ export interface InspirationCategory {
   sort_order: number;
 }
 
+export const MAX_INSPIRATION_REFERENCES = 8;
+
+export interface InspirationUploadRequest {
+  /** The creation's file, as its record names it */
+  resultPath: string;
+  title: string;
+  categoryId: number;
+  /** Which of the inspiration's two prompts is filled */
+  promptLang: 'cn' | 'en';
+  promptText: string;
+  refImages?: string[];
+  generationSize?: string;
+}
+
 export interface PublishedInspiration {
   id: number;
   title: string;

@@ -1,0 +1,72 @@
+import { onBeforeUnmount, onMounted, type Ref, watch } from 'vue';
+import { warmHintsCache } from '#shell/models/modelUsageHints';
+import { useModelStore } from '#shell/stores/models';
+import { usePromptPresetStore } from '#shell/stores/promptPresets';
+import { useImageGenStore } from '../stores/imageGen';
+import type { ModelChoices } from '../stores/modelChoices';
+
+const TIER_SETTING = 'imagegen_tier_id';
+const MODEL_SETTINGS = [
+  { prefix: 'imagegen', provider: 'selectedProviderId', model: 'selectedModelId' },
+  { prefix: 'imagegen_optimize', provider: 'optimizeProviderId', model: 'optimizeModelId' },
+] as const;
+
+const store = (key: string, value: string) => void api.settings.invoke('set', key, value).catch(() => {});
+
+/** The choices that both forms start with. A service is stored only together with a model of its own. */
+function useStoredChoices(form: ModelChoices, tier: Ref<string>) {
+  watch(tier, (id) => id && store(TIER_SETTING, id));
+  for (const { prefix, provider, model } of MODEL_SETTINGS) {
+    watch(
+      () => form[model],
+      (id) => {
+        if (!id) return;
+        store(`${prefix}_provider_id`, form[provider]);
+        store(`${prefix}_model_id`, id);
+      },
+    );
+  }
+
+  // In one step: a tier that came before its model would be corrected by the picker, and the correction stored.
+  return (settings: Record<string, string>) => {
+    tier.value = settings[TIER_SETTING] || tier.value;
+    for (const { prefix, provider, model } of MODEL_SETTINGS) {
+      form[provider] = settings[`${prefix}_provider_id`] || form[provider];
+      form[model] = settings[`${prefix}_model_id`] || form[model];
+    }
+  };
+}
+
+interface FormPage {
+  form: ModelChoices;
+  tier: Ref<string>;
+  /** What the page loads for itself, beside models and presets */
+  load?: () => Promise<unknown>;
+  /** Takes what another page has left. After a failed load that stays there for the next opening. */
+  takeOver: () => void;
+}
+
+/** How "AI 生图" and "批量生图" open and close. */
+export function useFormPage({ form, tier, load, takeOver }: FormPage) {
+  const generations = useImageGenStore();
+  const models = useModelStore();
+  const presets = usePromptPresetStore();
+  const applyStored = useStoredChoices(form, tier);
+  let isShown = true;
+
+  async function open() {
+    generations.listenProgress();
+    await Promise.all([load?.(), models.fetchProviders(), presets.fetchAll('image_gen'), warmHintsCache()]);
+    const settings = await api.settings.invoke('getAll');
+    if (!isShown) return;
+    applyStored(settings);
+    takeOver();
+  }
+
+  // Not in setup: that runs before the other form page has ended the subscription which both use.
+  onMounted(() => open().catch((error) => console.error('Failed to open the image form:', error)));
+  onBeforeUnmount(() => {
+    isShown = false;
+    generations.stopListenProgress();
+  });
+}

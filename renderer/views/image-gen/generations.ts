@@ -1,0 +1,32 @@
+// What the history and the creations know of a generation.
+import { ref } from 'vue';
+import { storedFileUrl } from '#common/localFile';
+import type { ListedGeneration } from '#common/records/imageGeneration';
+import { useModelStore } from '#shell/stores/models';
+
+export const PAGE_SIZE = 25;
+
+export const isFinished = ({ status, result_path }: ListedGeneration) => status === 'done' && result_path !== '';
+export const isInFlight = ({ status }: ListedGeneration) => status === 'generating' || status === 'pending';
+
+export const modelLabelOf = (item: ListedGeneration) =>
+  useModelStore().formatModelLabel(item.model_provider_id, item.model_id);
+
+export const editorAddress = (id: string) => `/image-edit/${id}`;
+
+/** The page to show in place of one that deletions have emptied */
+export const nearestPage = (page: number, total: number) => Math.max(1, Math.min(page, Math.ceil(total / PAGE_SIZE)));
+
+// A second edit is saved under the name of the first, and the browser never asks twice for one address.
+const listedAt = ref(0);
+
+export async function listGenerations(page: number, search?: string, startDate?: string, endDate?: string) {
+  const found = await api.imageGen.invoke('listAllGenerations', page, PAGE_SIZE, search, startDate, endDate);
+  listedAt.value = Date.now();
+  return found;
+}
+
+export const fullSizeUrl = (path: string) =>
+  storedFileUrl(path, path.includes('_edited.') ? { v: listedAt.value } : {});
+
+export const openFolder = (path: string) => void api.shell.showItemInFolder(path);

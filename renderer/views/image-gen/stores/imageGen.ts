@@ -1,0 +1,196 @@
+import { defineStore } from 'pinia';
+import { computed, ref, shallowRef } from 'vue';
+import type { GenerateImagesOptions, ImageGenProgressEvent, ListedGeneration } from '#common/records/imageGeneration';
+import { translateError } from '#shell/errorMessages';
+import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { CLOUD_PROVIDER_ID } from '#shell/stores/models';
+import { isInFlight, listGenerations, PAGE_SIZE } from '../generations';
+
+/** Stands for a generation that is known only from its events. */
+function placeholder(id: string): ListedGeneration {
+  return {
+    id,
+    session_id: '',
+    prompt: '',
+    revised_prompt: '',
+    model_provider_id: '',
+    model_id: '',
+    size: '',
+    quality: '',
+    result_path: '',
+    result_url: '',
+    status: 'generating',
+    error: '',
+    raw_request: '',
+    created_at: new Date().toISOString(),
+  };
+}
+
+/** Field by field: a deep copy would copy the pictures too, and one of them may be a text of 20 MB. */
+const copyOf = (options: GenerateImagesOptions): GenerateImagesOptions =>
+  options.refImages ? { ...options, refImages: [...options.refImages] } : { ...options };
+
+function refreshBalances(providerId: string) {
+  if (providerId !== CLOUD_PROVIDER_ID) return;
+  useCloudAuthStore()
+    .refreshBalancesThrottled()
+    .catch(() => {});
+}
+
+/** The history of everything that the application drew, and the jobs that wait to be drawn. It outlives its pages. */
+export const useImageGenStore = defineStore('imageGen', () => {
+  /** One page of finished pictures, the newest first */
+  const items = shallowRef<ListedGeneration[]>([]);
+  /** Running and failed ones, which stand above whatever page is shown */
+  const inFlight = shallowRef<ListedGeneration[]>([]);
+  const displayList = computed(() => [...inFlight.value, ...items.value]);
+  const currentPage = ref(1);
+  const total = ref(0);
+  const isLoaded = ref(false);
+
+  /** A job of the queue is running. */
+  const generating = ref(false);
+  const progress = shallowRef<Pick<ImageGenProgressEvent, 'total' | 'completed' | 'type'>>();
+  const lastError = ref('');
+  const queue = shallowRef<GenerateImagesOptions[]>([]);
+
+  let latest = 0;
+  async function fetchPage(page = 1) {
+    const request = ++latest;
+    const found = await listGenerations(page);
+    if (request !== latest) return;
+    items.value = found.items;
+    total.value = found.total;
+    currentPage.value = page;
+    isLoaded.value = true;
+    dismissInFlight(found.items.map(({ id }) => id));
+  }
+
+  /** One call, beside the queue */
+  async function generate(options: GenerateImagesOptions) {
+    lastError.value = '';
+    try {
+      const records = await api.imageGen.invoke('generate', copyOf(options));
+      refreshBalances(options.modelProviderId);
+      return records;
+    } catch (error) {
+      lastError.value = translateError((error as Error).message);
+      throw error;
+    }
+  }
+
+  function enqueue(options: GenerateImagesOptions) {
+    queue.value = [...queue.value, copyOf(options)];
+    if (!generating.value) void runQueue();
+  }
+
+  async function runQueue() {
+    generating.value = true;
+    for (let job = queue.value[0]; job; job = queue.value[0]) {
+      queue.value = queue.value.slice(1);
+      progress.value = { total: job.batchCount ?? 1, completed: 0, type: 'start' };
+      await generate(job).catch(() => {}); // its reason stands in `lastError`, and the queue goes on
+    }
+    progress.value = undefined;
+    generating.value = false;
+  }
+
+  function clearQueue() {
+    queue.value = [];
+  }
+
+  const hasId = (id: string) => (item: ListedGeneration) => item.id === id;
+
+  function changeInFlight(id: string, change: Partial<ListedGeneration>) {
+    const cards = inFlight.value.some(hasId(id)) ? inFlight.value : [placeholder(id), ...inFlight.value];
+    inFlight.value = cards.map((card) => (card.id === id ? { ...card, ...change } : card));
+  }
+
+  function mergeCompleted(record: ListedGeneration) {
+    const wasInFlight = inFlight.value.some(hasId(record.id));
+    dismissInFlight([record.id]);
+    if (items.value.some(hasId(record.id))) {
+      items.value = items.value.map((item) => (item.id === record.id ? record : item));
+      return;
+    }
+    if (currentPage.value === 1) items.value = [record, ...items.value].slice(0, PAGE_SIZE);
+    if (wasInFlight) total.value += 1;
+  }
+
+  function onProgress(event: ImageGenProgressEvent) {
+    const { type, completed } = event;
+    progress.value = type === 'done' ? undefined : { total: event.total, completed, type };
+    if (type === 'generating') changeInFlight(event.genId, { status: 'generating' });
+    if (type === 'error')
+      changeInFlight(event.genId, { status: 'error', error: event.error, raw_request: event.raw_request });
+    if (type !== 'completed') return;
+    if (!event.generation) return dismissInFlight([event.genId]); // deleted while it was drawn
+    const { ref_images, ...record } = event.generation;
+    mergeCompleted(record);
+    refreshBalances(record.model_provider_id);
+  }
+
+  let unsubscribe: (() => void) | undefined;
+
+  function listenProgress() {
+    unsubscribe ??= api.imageGen.onProgress(onProgress);
+  }
+
+  function stopListenProgress() {
+    unsubscribe?.();
+    unsubscribe = undefined;
+  }
+
+  /** Finds out what became of the running cards while no page was listening. */
+  async function catchUp() {
+    for (const { id } of inFlight.value.filter(isInFlight)) {
+      const record = await api.imageGen.invoke('getGeneration', id);
+      if (!inFlight.value.some(hasId(id))) continue;
+      if (!record || record.status === 'done') dismissInFlight([id]);
+      else if (record.status === 'error') {
+        changeInFlight(id, { status: 'error', error: record.error, raw_request: record.raw_request });
+      }
+    }
+  }
+
+  /** Hides cards; their generations go on, and their records stay. */
+  function dismissInFlight(ids: string[]) {
+    inFlight.value = inFlight.value.filter(({ id }) => !ids.includes(id));
+  }
+
+  /** Takes out the cards of records that no longer exist. */
+  function forget(ids: string[]) {
+    const kept = items.value.filter(({ id }) => !ids.includes(id));
+    total.value = Math.max(0, total.value - (items.value.length - kept.length));
+    items.value = kept;
+    dismissInFlight(ids);
+  }
+
+  async function deleteGenerations(ids: string[]) {
+    await api.imageGen.invoke('deleteGenerations', [...ids]);
+    forget(ids);
+  }
+
+  return {
+    items,
+    inFlight,
+    displayList,
+    currentPage,
+    total,
+    isLoaded,
+    generating,
+    progress,
+    lastError,
+    queue,
+    fetchPage,
+    generate,
+    enqueue,
+    clearQueue,
+    listenProgress,
+    stopListenProgress,
+    catchUp,
+    dismissInFlight,
+    forget,
+    deleteGenerations,
+  };
+});

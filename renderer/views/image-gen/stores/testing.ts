@@ -1,0 +1,42 @@
+// A back end for the tests of these stores: each generation waits until the test ends it.
+import { createPinia, setActivePinia } from 'pinia';
+import { vi } from 'vitest';
+import type { GenerateImagesOptions, ImageGeneration, ImageGenStep } from '#common/records/imageGeneration';
+import { json, openTestPage } from '#shell/testing';
+
+interface Call {
+  options: GenerateImagesOptions;
+  resolve(records: ImageGeneration[]): void;
+  reject(error: Error): void;
+}
+
+export const record = (id: string, more: Partial<ImageGeneration> = {}) =>
+  ({ id, status: 'done', result_path: `${id}.png`, ref_images: [], ...more }) as ImageGeneration;
+
+export function startBackEnd() {
+  openTestPage(() => json(404, {}));
+  setActivePinia(createPinia());
+  const calls: Call[] = [];
+  const listeners = new Set<(event: unknown) => void>();
+  const operations = {
+    generate: (options: GenerateImagesOptions) =>
+      new Promise((resolve, reject) => calls.push({ options, resolve, reject })),
+    listAllGenerations: vi.fn(),
+    getGeneration: vi.fn(),
+    deleteGenerations: vi.fn(),
+  };
+  Object.assign(api, {
+    imageGen: {
+      invoke: async (name: keyof typeof operations, argument: never) => operations[name](argument),
+      onProgress(listener: (event: unknown) => void) {
+        listeners.add(listener);
+        return () => listeners.delete(listener);
+      },
+    },
+  });
+  function push(step: Partial<ImageGenStep>) {
+    for (const listener of listeners) listener({ total: 1, completed: 0, ...step });
+  }
+  const untilCalls = (count: number) => vi.waitUntil(() => calls.length === count, { interval: 1 });
+  return { calls, operations, push, untilCalls };
+}
