@@ -18,7 +18,8 @@ export function useVideoLibrary() {
 
   const pages = computed(() => Math.max(1, Math.ceil(total.value / PAGE_SIZE)));
   const selected = computed(() => items.value.find(({ id }) => id === selectedId.value) ?? items.value[0]);
-  watch(() => selected.value?.id ?? '', select);
+  // A file that has come or gone makes the last error obsolete too.
+  watch([() => selected.value?.id ?? '', () => selected.value?.local_exists], ([id]) => select(id));
 
   function select(id: string) {
     selectedId.value = id;
