@@ -30,11 +30,11 @@ const skusOf = (model: Model) => model?.skus ?? [];
 const secondsOf = (value: unknown) => Number(value) || 0;
 
 /** Whether every price of the model names the field: then only what they name can be chosen. */
-export function skuLocks(model: Model, field: TextField): boolean {
+function skuLocks(model: Model, field: TextField): boolean {
   return skusOf(model).length > 0 && skusOf(model).every((sku) => sku[field]);
 }
 
-export function skuLocksDuration(model: Model): boolean {
+function skuLocksDuration(model: Model): boolean {
   return skusOf(model).length > 0 && skusOf(model).every((sku) => secondsOf(sku.duration_seconds) > 0);
 }
 

@@ -42,8 +42,7 @@ export interface UploadedVideoAsset {
   metadata?: { original_name?: string };
 }
 
-export type VideoFrameRole = 'first_frame' | 'last_frame';
-export type VideoReferenceRole = 'reference' | 'subject' | 'scene' | 'style' | VideoFrameRole;
+export type VideoReferenceRole = 'reference' | 'subject' | 'scene' | 'style' | 'first_frame' | 'last_frame';
 
 /** A reference of a submission. */
 export interface VideoReferenceAsset {
