@@ -1,4 +1,5 @@
 // Every event that the back end pushes to pages, with its payload.
+import type { BackupProgressEvent } from './backup';
 import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from './chat';
 import type { MigrationProgress } from './migration';
 import type { ImageGenProgressEvent } from './records/imageGeneration';
@@ -7,6 +8,7 @@ import type { VideoGeneration } from './records/videoGeneration';
 import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './updates';
 
 export interface PushEvents {
+  'backup:progress': BackupProgressEvent;
   'chat:stream': ChatStreamEvent;
   'chat:toolApproval': ToolApprovalRequest;
   'chat:titleUpdated': ConversationTitleUpdate;

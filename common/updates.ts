@@ -20,6 +20,7 @@ export interface UpdateCheckResult {
   currentVersion?: string;
   /** What the feed offers, newer or not */
   latestVersion?: string;
+  isNewer?: boolean;
   error?: string;
 }
 

@@ -1,5 +1,6 @@
 // Joins what the services offer to the pages: one object of functions for each namespace.
 import { chatTurnOperations, mcpOperations, promptSkillOperations, skillOperations } from './agent/operations';
+import { backupOperations } from './backup/operations';
 import { canvasOperations } from './canvas/operations';
 import { cloudOperations } from './cloud/operations';
 import { isPackaged } from './core/environment';
@@ -19,6 +20,7 @@ import { uploadInspiration } from './image/uploadInspiration';
 import { documentOperations } from './knowledge/documentParser';
 import { vectorizeOperations } from './knowledge/operations';
 import { llmOperations, modelOperations } from './models/operations';
+import { testVectorEndpoint } from './models/vectorProbe';
 import {
   botOperations,
   conversationOperations,
@@ -46,7 +48,8 @@ export const operations = {
   skill: skillOperations,
   mcp: mcpOperations,
   promptSkill: promptSkillOperations,
-  settings: settingsOperations,
+  settings: { ...settingsOperations, testVector: testVectorEndpoint },
+  backup: backupOperations,
   gallery: galleryOperations,
   canvas: canvasOperations,
   imageGen: { ...imageGenOperations, ...inspirationOperations, preloadThumbnails },

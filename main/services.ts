@@ -3,6 +3,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { connectTurns } from './agent/lifecycle';
 import { prepareSkillsSoon } from './agent/prompt-skills/promptSkills';
+import { undoInterruptedRestore } from './backup/restore/swap';
+import { runStartupTasks } from './backup/startup';
 import { isFirstLaunch } from './core/dataDir';
 import { pauseBackgroundWork } from './core/gate';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
@@ -19,10 +21,12 @@ export { installAtQuit, scheduleFirstUpdateCheck } from './updates/updates';
 
 /** What must stand before a page may ask; it can be tried again after a failure. */
 export async function startServices() {
+  await undoInterruptedRestore();
   isFirstLaunch(); // the answer describes the state before this start makes anything
   getDatabase();
   backfillAtStart();
   cleanupStaleGenerations();
+  void runStartupTasks();
   startAutoDownloadScheduler();
   if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory
 }

@@ -77,7 +77,7 @@ export const routes: RouteRecordRaw[] = [
       page('canvas/:id', 'canvasEditor', '流式画布编辑', () => import('./views/canvas/CanvasEditorView.vue')),
       page('gallery', 'gallery', '本地图库', () => import('./views/gallery/GalleryView.vue')),
       page('prompts', 'prompts', '提示词', () => import('./views/prompts/presets/PromptManageView.vue')),
-      page('settings', 'settings', '设置'),
+      page('settings', 'settings', '设置', () => import('./views/settings/SettingsView.vue')),
       page('user-center', 'userCenter', '用户中心'),
       page('plans-store', 'plansStore', '套餐商城'),
       page('recharge', 'recharge', '充值'),

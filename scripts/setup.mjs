@@ -28,8 +28,9 @@ const FOR_TESTS = [
   { what: 'a window manager for tests', anyOf: ['openbox'], packages: ['openbox'] },
 ];
 
-/** Heavy programs that check the presentation tools' files; tests that miss them are skipped outside CI. */
+/** Heavy programs that check the files that we write; tests that miss them are skipped outside CI. */
 const FOR_CI = [
+  { what: 'zip', anyOf: ['zip'], packages: ['zip'] },
   { what: 'unzip', anyOf: ['unzip'], packages: ['unzip'] },
   { what: 'xmllint', anyOf: ['xmllint'], packages: ['libxml2-utils'] },
   {

@@ -22,6 +22,11 @@ export function besidePath(path: string): string {
   return join(dirname(path), `${stem}.${randomUUID().slice(0, 8)}.tmp`);
 }
 
+/** Whether `besidePath` has made this name. */
+export function isBesideName(name: string): boolean {
+  return /\.[0-9a-f]{8}\.tmp$/.test(name);
+}
+
 type Content = string | Uint8Array;
 
 /** Writes a file beside its place and renames it: whoever reads it finds the old content or the new, never half. */

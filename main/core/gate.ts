@@ -55,17 +55,31 @@ export async function passGate<T>(run: () => T): Promise<Awaited<T>> {
   return await run(); // in the same step as the test above, so that no move begins between them
 }
 
-/** Runs `move` while requests wait and background work rests. */
-export async function whileOthersWait<T>(move: () => Promise<T>): Promise<T> {
+/**
+ * Runs `move` while requests wait and background work rests. With `staysShut` only a failure opens the gate again: for
+ * a move that ends in a restart, so that no late write lands in what it brought.
+ */
+export async function whileOthersWait<T>(move: () => Promise<T>, { staysShut = false } = {}): Promise<T> {
   while (moving) await moving; // no call between this test and the next line, so that only one gets through
-  const moved = pauseBackgroundWork().then(move);
-  moving = moved.catch(() => {});
-  try {
-    return await moved;
-  } finally {
+  let release = () => {};
+  moving = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+
+  function open() {
     moving = undefined;
+    release();
     rests--;
-    for (const release of heldWrites.splice(0)) release();
+    for (const releaseWrite of heldWrites.splice(0)) releaseWrite();
     for (const work of registered) work.resume?.();
   }
+
+  const result = await pauseBackgroundWork()
+    .then(move)
+    .catch((error) => {
+      open();
+      throw error;
+    });
+  if (!staysShut) open();
+  return result;
 }

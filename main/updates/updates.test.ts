@@ -59,7 +59,7 @@ test('a newer release is announced, downloaded whole and started by the last qui
   const { check, install } = updates.updaterOperations;
   expect(await install()).toEqual({ error: 'no_downloaded_file' });
   updates.installAtQuit();
-  expect(await check()).toMatchObject({ latestVersion: '99.0.0' });
+  expect(await check()).toMatchObject({ latestVersion: '99.0.0', isNewer: true });
   expect(pushed()).toEqual([
     { event: 'updater:available', payload: { version: '99.0.0', releaseNotes: '- 一\n- 二' } },
   ]);
@@ -106,7 +106,7 @@ test('on macOS the user puts the downloaded file in place', async () => {
 
 test('an older release is none, and a feed that cannot be read is an error for whoever asked', async () => {
   version = '0.0.9';
-  expect(await updates.updaterOperations.check()).toMatchObject({ latestVersion: '0.0.9' });
+  expect(await updates.updaterOperations.check()).toMatchObject({ latestVersion: '0.0.9', isNewer: false });
   version = '';
   const { error } = await updates.updaterOperations.check();
   expect(pushed()).toEqual([

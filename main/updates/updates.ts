@@ -28,7 +28,7 @@ async function lookForUpdate(): Promise<UpdateCheckResult> {
   const { version, releaseNotes } = release;
   if (isNewer) firstWindow()?.push('updater:available', { version, releaseNotes });
   else firstWindow()?.push('updater:not-available', undefined);
-  return { currentVersion, latestVersion: version };
+  return { currentVersion, latestVersion: version, isNewer };
 }
 
 export function scheduleFirstUpdateCheck(): void {

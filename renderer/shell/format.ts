@@ -9,6 +9,7 @@ export function formatSize(bytes: number): string {
 export function formatTime(time: string): string {
   if (!time) return '';
   const date = new Date(time);
+  if (Number.isNaN(date.getTime())) return time;
   const pad = (number: number) => String(number).padStart(2, '0');
   const day = [date.getFullYear(), pad(date.getMonth() + 1), pad(date.getDate())].join('-');
   return `${day} ${pad(date.getHours())}:${pad(date.getMinutes())}`;

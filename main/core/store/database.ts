@@ -1,10 +1,14 @@
 // The one connection to the store. Ask for it anew in every function: it closes and reopens in mid-life.
 import { existsSync, readFileSync } from 'node:fs';
+import { open as openFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { applicationRoot } from '../application';
 import { DATABASE_FILE, getDataDir, noteFreshDatabase } from '../dataDir';
 import { runMigrations } from './schemaSteps';
+
+/** How much of the store a snapshot copies before others have their turn */
+const PAGES_AT_ONCE = 200;
 
 let open: Database.Database | undefined;
 let state: 'available' | 'moving' | 'ended' = 'available';
@@ -72,7 +76,7 @@ export async function whileDatabaseIsClosed<T>(work: (isUntouched: boolean) => P
   closeDatabase();
   const wasUntouched = isUntouched;
   isUntouched = false;
-  state = 'moving';
+  if (state === 'available') state = 'moving';
   try {
     return await work(wasUntouched);
   } finally {
@@ -81,6 +85,25 @@ export async function whileDatabaseIsClosed<T>(work: (isUntouched: boolean) => P
 }
 
 /** Writes the state of the open store into a new file, while everybody works on. */
-export async function snapshotDatabase(target: string): Promise<void> {
-  await getDatabase().backup(target);
+export async function snapshotDatabase(target: string, signal?: AbortSignal): Promise<void> {
+  // The last step flushes the file and blocks meanwhile, so it waits until another thread has flushed the bulk.
+  const file = await openFile(target, 'a');
+  let flushing: Promise<unknown> | undefined;
+  let isFlushed = false;
+  async function flushBulk() {
+    await file.datasync().catch(() => {}); // a disk that fails here fails the steps that follow too
+    isFlushed = true;
+  }
+  try {
+    await getDatabase().backup(target, {
+      progress({ remainingPages }) {
+        signal?.throwIfAborted();
+        if (remainingPages > PAGES_AT_ONCE || isFlushed) return PAGES_AT_ONCE;
+        flushing ??= flushBulk();
+        return 0;
+      },
+    });
+  } finally {
+    await file.close();
+  }
 }

@@ -5,6 +5,8 @@ export type MenuEntry =
   | '-'
   | {
       label: string;
+      /** A second line that explains it */
+      hint?: string;
       icon?: Component;
       danger?: boolean;
       disabled?: boolean;

@@ -1,0 +1,146 @@
+import { randomBytes } from 'node:crypto';
+import { appendFileSync, existsSync, readdirSync, readFileSync, symlinkSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openPromise } from 'yauzl';
+import { newFolder, startInstallation, writeFiles } from './testing';
+
+const BUSY = '已有备份或恢复任务正在进行，请先取消或等待完成';
+const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000);
+
+test('a full archive holds the manifest first, then the data without what is made anew or belongs to the installation', async () => {
+  const { backup, window, dataDir, backupDir, events } = await startInstallation();
+  const otherDisk = newFolder();
+  writeFiles(otherDisk, { '猫.png': 'cat' });
+  const leftOut = ['device-id.txt', 'data-path.json', 'tmp/a', '.thumb-cache/a', 'node_modules/a', '..\\notes.md'];
+  const deeper = ['skills/x.DB-WAL', 'skills/a.md.0123abcd.tmp'];
+  writeFiles(dataDir, Object.fromEntries([...leftOut, ...deeper, 'skills/tmp/说明.md'].map((path) => [path, 'x'])));
+  symlinkSync(otherDisk, join(dataDir, 'images'));
+  symlinkSync(otherDisk, join(dataDir, 'skills/link'));
+  symlinkSync(dataDir, join(dataDir, 'self'));
+
+  const record = await backup.full(window);
+  expect(record).toMatchObject({ type: 'full', format: 'v1' });
+  expect(record.fileName).toMatch(/^backup-full-\d{8}-\d{6}-\d{3}\.zip$/);
+  const names: string[] = [];
+  for await (const entry of (await openPromise(join(backupDir, record.fileName))).eachEntry())
+    names.push(entry.fileName);
+  expect(names).toEqual(['manifest.json', 'data/images/猫.png', 'data/skills/tmp/说明.md', 'data/trellisk.db']);
+  expect(events().map((event) => event.replace(/ \S+$/, ''))).toEqual([
+    ...['snapshot 0/1', 'snapshot 1/1'],
+    ...[0, 1, 2, 1, 2, 3].map((count) => `pack ${count}/3`),
+  ]);
+});
+
+test.each([
+  { why: 'a small file', size: 10 },
+  { why: 'a large one', size: 2_000_000 },
+])('$why may grow between hashing and packing, but not change', async ({ size }) => {
+  const { backup, window, dataDir, onProgress, names, leftovers } = await startInstallation();
+  writeFiles(dataDir, { 'a.log': randomBytes(size) });
+  let disturb = () => appendFileSync(join(dataDir, 'a.log'), 'more');
+  onProgress(({ fileName, current }) => fileName === 'a.log' && current === 1 && disturb());
+  const { fileName } = await backup.full(window);
+
+  disturb = () => writeFiles(dataDir, { 'a.log': randomBytes(size + 4) });
+  await expect(backup.full(window)).rejects.toThrow('文件在备份期间被修改，请重试：a.log');
+  expect([names(), leftovers()]).toEqual([[fileName], []]);
+  expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
+});
+
+test('one task at a time; a cancel ends it until the writing begins, and a move of the files even then', async () => {
+  const { backup, window, onProgress, names, leftovers, whileOthersWait } = await startInstallation();
+  const first = backup.db(window);
+  await expect(backup.full(window)).rejects.toThrow(BUSY);
+  await expect(backup.restore(window, 'a.zip')).rejects.toThrow(BUSY);
+  expect(backup.cancel()).toBe(true);
+  await expect(first).rejects.toThrow('操作已取消');
+  expect([backup.cancel(), names(), leftovers()]).toEqual([false, [], []]);
+
+  let whileWriting: () => unknown = backup.cancel;
+  onProgress(({ phase, current }) => phase === 'pack' && current === 1 && whileWriting());
+  const { fileName } = await backup.db(window);
+
+  let foundByMove: Promise<string[]> | undefined;
+  whileWriting = () => {
+    foundByMove = whileOthersWait(async () => leftovers());
+  };
+  await expect(backup.db(window)).rejects.toThrow('操作已取消');
+  expect([await foundByMove, names()]).toEqual([[], [fileName]]);
+});
+
+test('pruning takes the oldest of one type, counts vanished archives, and never the new one or a foreign path', async () => {
+  const { backup, window, backupDir, dataDir, names } = await startInstallation();
+  const records = [
+    { fileName: 'future.zip', type: 'auto', createdAt: '2999' },
+    { fileName: 'undated.zip', type: 'auto', createdAt: 5 },
+    { fileName: 'vanished.zip', type: 'auto', createdAt: '2020' },
+    { fileName: '../notes.md', type: 'auto' },
+    { fileName: 'full.zip', type: 'full' },
+    null,
+  ];
+  const present = { 'future.zip': '', 'undated.zip': '', 'full.zip': '', '../notes.md': '' };
+  writeFiles(backupDir, { ...present, 'backup-records.json': JSON.stringify(records) });
+  backup.setSettings(undefined, 3);
+  const first = await backup.db(window);
+  expect(names()).toEqual([first.fileName, 'full.zip', 'future.zip']);
+
+  backup.setSettings(undefined, 1);
+  const second = await backup.db(window);
+  await backup.delete('../notes.md');
+  await backup.delete('full.zip');
+  expect(readdirSync(backupDir)).toEqual(['.staging', second.fileName, 'backup-records.json']);
+  expect(existsSync(join(dataDir, 'notes.md'))).toBe(true);
+});
+
+test.each(['{"a": 1}', '[{"fileName'])('the records file %s costs only the list', async (broken) => {
+  const { backup, window, backupDir, names } = await startInstallation();
+  const old = await backup.db(window);
+  writeFiles(backupDir, { 'backup-records.json': broken });
+  expect(names()).toEqual([]);
+  const { fileName } = await backup.db(window);
+  expect(names()).toEqual([fileName]);
+  const aside = readdirSync(backupDir).find((name) => name.startsWith('backup-records.corrupt-')) ?? '';
+  expect(readFileSync(join(backupDir, aside), 'utf8')).toBe(broken);
+  expect(existsSync(join(backupDir, old.fileName))).toBe(true);
+});
+
+test('settings are read leniently and written strictly', async () => {
+  const { backup, setSetting, getSetting } = await startInstallation();
+  for (const [stored, maxCount] of Object.entries({ '': 5, 0: 5, abc: 5, '12abc': 12, 3.7: 3, 250: 100 })) {
+    setSetting('backup_max_count', stored);
+    setSetting('backup_auto_interval', stored);
+    expect(backup.getSettings()).toEqual({ interval: 'off', maxCount });
+  }
+  expect(backup.setSettings('toString' as never).error).toBe('Invalid backup interval: toString');
+  expect(backup.setSettings('daily', '5' as never)).toEqual({ success: false, error: 'Invalid maxCount: 5' });
+  expect(backup.setSettings(undefined, 3.9)).toEqual({ success: true });
+  expect([getSetting('backup_auto_interval'), getSetting('backup_max_count')]).toEqual(['daily', '3']);
+});
+
+test.each([
+  { interval: 'off', last: '', isDue: false },
+  { interval: 'daily', last: 'never', isDue: true },
+  { interval: 'daily', last: hoursAgo(23).toISOString(), isDue: false },
+  { interval: 'weekly', last: hoursAgo(167).toISOString(), isDue: false },
+  { interval: 'weekly', last: hoursAgo(168).toISOString(), isDue: true },
+] as const)('$interval after $last: two starts make one backup, $isDue', async ({ interval, last, isDue }) => {
+  const { backup, setSetting, runStartupTasks, names } = await startInstallation();
+  backup.setSettings(interval);
+  setSetting('backup_last_auto', last);
+  await runStartupTasks();
+  await runStartupTasks();
+  expect(names()).toHaveLength(isDue ? 1 : 0);
+});
+
+test('a start removes what was half-written, and what has lain aside for seven days', async () => {
+  const { backupDir, runStartupTasks, leftovers } = await startInstallation();
+  const ages = { '.restore-previous-old': 169, '.restore-staging-old': 169, '.restore-previous-new': 167 };
+  writeFiles(backupDir, { '.staging/a.zip.partial': '' });
+  for (const [name, hours] of Object.entries(ages)) {
+    writeFiles(backupDir, { [`${name}/a`]: '' });
+    utimesSync(join(backupDir, name), hoursAgo(hours), hoursAgo(hours));
+  }
+  await runStartupTasks();
+  expect(leftovers()).toEqual(['.restore-previous-new', '.restore-previous-new/a']);
+});

@@ -1,0 +1,115 @@
+// Makes an archive: a snapshot of the store, the hashes of all files, then the ZIP file, which gets its name last.
+import { createHash } from 'node:crypto';
+import { rename, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { crc32 } from 'node:zlib';
+import type { BackupManifest, BackupRecord, BackupType } from '#common/backup';
+import { applicationVersion } from '#main/core/application';
+import { DATABASE_FILE, getDataDir } from '#main/core/dataDir';
+import { snapshotDatabase } from '#main/core/store/database';
+import { readChunks } from './chunks';
+import { type CollectedFile, collectDataFiles } from './collect';
+import { flushNames, getBackupDir, getStagingDir, inBackupDir, safeRemove, timestamp } from './folders';
+import { DATA_PREFIX } from './format';
+import { appendRecord, cleanupOldBackups, recordOf } from './records';
+import { type CancelableToken, type OnProgress, runInSlot } from './task';
+import { type HashedFile, writeZip } from './writeZip';
+
+export function backupDatabase(onProgress: OnProgress = () => {}): Promise<BackupRecord> {
+  return runInSlot('backup', (token) => makeBackup('auto', { token, onProgress }));
+}
+
+export function backupFull(onProgress: OnProgress = () => {}): Promise<BackupRecord> {
+  return runInSlot('backup', (token) => makeBackup('full', { token, onProgress }));
+}
+
+interface Packing {
+  token: CancelableToken;
+  onProgress: OnProgress;
+  /** An archive that the pruning must leave alone */
+  spared?: string;
+}
+
+/** Packs, lists and prunes. The caller holds the slot. */
+export async function makeBackup(type: BackupType, packing: Packing): Promise<BackupRecord> {
+  const record = await packV1(type, packing);
+  await appendRecord(record);
+  await flushNames(getBackupDir()); // the new archive is safe before an old one goes
+  await cleanupOldBackups(type, record.fileName, packing.spared).catch((error) =>
+    console.error('[backup] cleanup failed:', error),
+  );
+  return record;
+}
+
+async function packV1(type: BackupType, packing: Packing): Promise<BackupRecord> {
+  const { token, onProgress } = packing;
+  const stamp = timestamp();
+  const fileName = `backup-${type === 'full' ? 'full' : 'db'}-${stamp}.zip`;
+  const partial = join(getStagingDir(), `${fileName}.partial`);
+  const snapshot = join(getStagingDir(), `_snapshot-${stamp}.db`);
+  try {
+    await takeSnapshot(snapshot, packing);
+    const files = await hashFiles(await filesAround(snapshot, type, token.cancelled), packing);
+    const manifest = manifestOf(type, files);
+    token.cancelled.throwIfAborted(); // the last time: from here on the archive is completed
+    await writeZip(partial, { manifest, files, signal: token.ended, onProgress });
+    const { size } = await stat(partial);
+    await rename(partial, inBackupDir(fileName));
+    return recordOf(fileName, size, manifest);
+  } finally {
+    await Promise.all([partial, snapshot, `${snapshot}-journal`].map(safeRemove));
+  }
+}
+
+async function takeSnapshot(path: string, { token, onProgress }: Packing): Promise<void> {
+  token.cancelled.throwIfAborted();
+  onProgress({ phase: 'snapshot', current: 0, total: 1, fileName: DATABASE_FILE });
+  await snapshotDatabase(path, token.cancelled);
+  onProgress({ phase: 'snapshot', current: 1, total: 1, fileName: DATABASE_FILE });
+}
+
+/** The files to pack, with the snapshot in the place of the live database. */
+async function filesAround(snapshot: string, type: BackupType, signal: AbortSignal): Promise<CollectedFile[]> {
+  const files = await collectDataFiles(getDataDir(), type, signal);
+  signal.throwIfAborted();
+  const database = files.find(({ relPath }) => relPath === DATABASE_FILE);
+  if (!database) throw new Error('数据库文件不存在');
+  database.absPath = snapshot;
+  return files;
+}
+
+async function hashFiles(files: CollectedFile[], { token, onProgress }: Packing): Promise<HashedFile[]> {
+  const hashed: HashedFile[] = [];
+  for (const [index, file] of files.entries()) {
+    token.cancelled.throwIfAborted();
+    onProgress({ phase: 'pack', current: index, total: files.length, fileName: file.relPath });
+    hashed.push(await hashFile(file, token.cancelled));
+  }
+  return hashed;
+}
+
+async function hashFile(file: CollectedFile, signal: AbortSignal): Promise<HashedFile> {
+  const stats = await stat(file.absPath);
+  const hash = createHash('sha256');
+  let [size, checksum] = [0, 0];
+  for await (const chunk of readChunks(file.absPath, stats.size)) {
+    signal.throwIfAborted();
+    hash.update(chunk);
+    checksum = crc32(chunk, checksum);
+    size += chunk.length;
+  }
+  const isExecutable = (stats.mode & 0o100) !== 0;
+  return { ...file, size, sha256: hash.digest('hex'), crc32: checksum, modified: stats.mtime, isExecutable };
+}
+
+function manifestOf(type: BackupType, files: HashedFile[]): BackupManifest {
+  return {
+    formatVersion: 1,
+    appVersion: applicationVersion(),
+    type,
+    createdAt: new Date().toISOString(),
+    platform: process.platform,
+    files: files.map(({ relPath, size, sha256 }) => ({ path: DATA_PREFIX + relPath, size, sha256 })),
+    totalSize: files.reduce((sum, { size }) => sum + size, 0),
+  };
+}

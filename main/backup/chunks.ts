@@ -1,0 +1,41 @@
+// Files of any size pass through in pieces: large enough to be fast, small enough to hold up nobody.
+import { type FileHandle, open } from 'node:fs/promises';
+
+export const CHUNK_SIZE = 1 << 19;
+
+/** At most `length` bytes of a file; fewer when it ends before. */
+export async function* readChunks(path: string, length: number, start = 0): AsyncGenerator<Buffer> {
+  const file = await open(path);
+  try {
+    for (let done = 0; done < length; ) {
+      const buffer = Buffer.allocUnsafe(Math.min(CHUNK_SIZE, length - done));
+      const { bytesRead } = await file.read(buffer, 0, buffer.length, start + done);
+      if (!bytesRead) return;
+      done += bytesRead;
+      yield buffer.subarray(0, bytesRead);
+    }
+  } finally {
+    await file.close();
+  }
+}
+
+/** Appends to an open file, gathering small pieces into few writes. `end` writes the rest. */
+export function chunkWriter(file: FileHandle) {
+  let gathered: Uint8Array[] = [];
+  let length = 0;
+
+  async function end() {
+    const bytes = Buffer.concat(gathered, length);
+    gathered = [];
+    length = 0;
+    await file.writeFile(bytes);
+  }
+
+  async function write(chunk: Uint8Array) {
+    gathered.push(chunk);
+    length += chunk.length;
+    if (length >= CHUNK_SIZE) await end();
+  }
+
+  return { write, end };
+}

@@ -1,0 +1,53 @@
+// The backups folder and the names of what lies in it.
+import { mkdirSync } from 'node:fs';
+import { open, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { getDataDir } from '#main/core/dataDir';
+
+export const BACKUP_DIR = 'backups';
+const STAGING_DIR = '.staging';
+export const RESTORE_STAGING_PREFIX = '.restore-staging-';
+export const RESTORE_PREVIOUS_PREFIX = '.restore-previous-';
+
+function made(folder: string): string {
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+export function getBackupDir(): string {
+  return made(join(getDataDir(), BACKUP_DIR));
+}
+
+/** Where files lie until they are whole; every start empties it. */
+export function getStagingDir(): string {
+  return made(join(getBackupDir(), STAGING_DIR));
+}
+
+export function inBackupDir(name: string): string {
+  return join(getBackupDir(), name);
+}
+
+/** "20260309-080512-042" by the user's clock */
+export function timestamp(now = new Date()): string {
+  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
+  return local.toISOString().replace(/[-:Z]/g, '').replace(/[T.]/g, '-');
+}
+
+export const isV1Backup = (name: string) => /\.zip$/i.test(name);
+export const isLegacyDbBackup = (name: string) => /\.sqlite$/i.test(name);
+const isLegacyFullBackup = (name: string) => /\.bak$/i.test(name);
+export const isLegacyBackup = (name: string) => isLegacyDbBackup(name) || isLegacyFullBackup(name);
+
+/** Removes a file or a whole folder; a failure is only logged. */
+export async function safeRemove(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true }).catch((error) =>
+    console.error('[backup] safeRemove failed:', path, error),
+  );
+}
+
+/** Lets a folder's names outlast a power cut, where the system can be asked to: Windows and some shares cannot. */
+export async function flushNames(folder: string): Promise<void> {
+  const opened = await open(folder, 'r').catch(() => undefined);
+  await opened?.sync().catch(() => {});
+  await opened?.close();
+}

@@ -1,0 +1,38 @@
+// What the writer and the reader of an archive agree on.
+import { isAbsolute, relative, resolve, sep } from 'node:path';
+import type { BackupManifest } from '#common/backup';
+import { isRecord } from '#main/core/json';
+
+export const MANIFEST_NAME = 'manifest.json';
+export const DATA_PREFIX = 'data/';
+
+/** Why a relative path must not be written below a folder; nothing when it may. */
+export function pathFault(relPath: string, folder: string): 'illegal' | 'outside' | undefined {
+  const isRooted = isAbsolute(relPath) || /^([a-z]:[\\/]|\\\\)/i.test(relPath);
+  if (!relPath || isRooted || relPath.split(/[\\/]/).includes('..')) return 'illegal';
+  const seen = relative(folder, resolve(folder, relPath));
+  return !seen || isAbsolute(seen) || seen.split(sep)[0] === '..' ? 'outside' : undefined;
+}
+
+// In what others wrote, a value of the wrong type counts as missing.
+export const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+export const sizeOf = (value: unknown) => (typeof value === 'number' ? value : 0);
+export const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
+
+export function parseManifest(text: string): BackupManifest {
+  const { formatVersion, appVersion, type, createdAt, platform, files, totalSize } = fieldsOf(JSON.parse(text));
+  if (formatVersion !== 1 || !Array.isArray(files)) throw new Error('manifest 格式不合法');
+  return {
+    formatVersion,
+    appVersion: textOf(appVersion),
+    type: textOf(type) ?? '',
+    createdAt: textOf(createdAt) ?? '',
+    platform: textOf(platform),
+    files: files.map(fieldsOf).map(({ path, size, sha256 }) => ({
+      path: textOf(path) ?? '',
+      size: sizeOf(size),
+      sha256: textOf(sha256) ?? '',
+    })),
+    totalSize: sizeOf(totalSize),
+  };
+}

@@ -1,0 +1,59 @@
+// Brings a listed backup back. After a success the gate stays shut, and the caller restarts the application.
+import { mkdir } from 'node:fs/promises';
+import type { BackupRestoreResult } from '#common/backup';
+import { whileOthersWait } from '#main/core/gate';
+import { flushFiles } from '#main/core/migration/dataFiles';
+import { makeBackup } from '../backup';
+import { flushNames, inBackupDir, isLegacyDbBackup, timestamp } from '../folders';
+import { failure } from '../outcome';
+import { type CancelableToken, type OnProgress, runInSlot } from '../task';
+import { restoreLegacyDb, restoreLegacyFull } from './legacy';
+import { extractV1 } from './readZip';
+import { discardStaging, stagingDirOf, swapInStaged } from './swap';
+import { verifyBackup } from './verify';
+
+/** Fails only when another task holds the slot; every other problem stands in the answer. */
+export function restoreFromRecord(fileName: string, onProgress: OnProgress = () => {}): Promise<BackupRestoreResult> {
+  return runInSlot('restore', (token) =>
+    restore(fileName, token, onProgress).then(() => ({ success: true, needsRelaunch: true }), failure),
+  );
+}
+
+async function restore(fileName: string, token: CancelableToken, onProgress: OnProgress): Promise<void> {
+  const { ok, error, legacy } = await verifyBackup(fileName);
+  if (!ok) throw new Error(error || '备份文件不可用');
+  await saveCurrentDatabase(fileName, token, onProgress);
+  const path = inBackupDir(fileName);
+  if (!legacy) await doRestoreV1(path, token, onProgress);
+  else if (isLegacyDbBackup(fileName)) await restoreLegacyDb(path);
+  else await restoreLegacyFull(path, token, onProgress);
+}
+
+/** A restore goes on without this snapshot: a database that cannot be read is the very reason for many. */
+async function saveCurrentDatabase(spared: string, { ended }: CancelableToken, onProgress: OnProgress): Promise<void> {
+  try {
+    await makeBackup('auto', {
+      token: { cancelled: ended, ended },
+      onProgress: (event) => onProgress({ ...event, phase: 'snapshot' }),
+      spared,
+    });
+  } catch (error) {
+    if (!ended.aborted) console.error('[backup] pre-restore snapshot failed:', error);
+  }
+  ended.throwIfAborted();
+}
+
+async function doRestoreV1(path: string, token: CancelableToken, onProgress: OnProgress): Promise<void> {
+  const stamp = timestamp();
+  const into = stagingDirOf(stamp);
+  try {
+    await mkdir(into);
+    const { manifest, files, folders } = await extractV1(path, { into, signal: token.cancelled, onProgress });
+    await flushFiles('', files);
+    for (const folder of folders) await flushNames(folder);
+    token.ended.throwIfAborted();
+    await whileOthersWait(() => swapInStaged(stamp, manifest.type === 'full', onProgress), { staysShut: true });
+  } finally {
+    await discardStaging(stamp);
+  }
+}

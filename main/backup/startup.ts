@@ -1,0 +1,50 @@
+// What every start does for the backups, without holding up the window.
+import { readdirSync } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { backupDatabase } from './backup';
+import { markAutoBackupDone, shouldAutoBackup } from './backupSettings';
+import {
+  getBackupDir,
+  getStagingDir,
+  inBackupDir,
+  RESTORE_PREVIOUS_PREFIX,
+  RESTORE_STAGING_PREFIX,
+  safeRemove,
+} from './folders';
+import { CancelledError } from './task';
+
+const PREVIOUS_TTL_DAYS = 7;
+
+const logAs = (what: string) => (error: unknown) => {
+  if (!(error instanceof CancelledError)) console.error(what, error);
+};
+
+/** Never fails. The clearing up comes first, since it may make the room that the backup needs. */
+export async function runStartupTasks(): Promise<void> {
+  await cleanupOrphanedPartials().catch(logAs('[backup] cleanup partials failed:'));
+  await cleanupExpiredPreviousDirs().catch(logAs('[backup] cleanup previous dirs failed:'));
+  await backupWhenDue().catch(logAs('[backup] auto backup failed:'));
+}
+
+async function cleanupOrphanedPartials(): Promise<void> {
+  const folder = getStagingDir();
+  const orphans = readdirSync(folder); // before any page can begin something new in there
+  await Promise.all(orphans.map((name) => safeRemove(join(folder, name))));
+}
+
+/** What restores have replaced, and what a killed one had extracted. */
+async function cleanupExpiredPreviousDirs(): Promise<void> {
+  const expired = Date.now() - PREVIOUS_TTL_DAYS * 24 * 3_600_000;
+  for (const name of await readdir(getBackupDir())) {
+    if (![RESTORE_PREVIOUS_PREFIX, RESTORE_STAGING_PREFIX].some((prefix) => name.startsWith(prefix))) continue;
+    const stats = await lstat(inBackupDir(name)).catch(() => undefined);
+    if (stats && stats.mtimeMs < expired) await safeRemove(inBackupDir(name));
+  }
+}
+
+async function backupWhenDue(): Promise<void> {
+  if (!shouldAutoBackup()) return;
+  await backupDatabase();
+  markAutoBackupDone();
+}
