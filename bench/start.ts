@@ -57,7 +57,9 @@ async function startSilentCloud() {
 type Start = () => Promise<number>;
 
 /** Both starts in turn, so that whatever slows the machine slows both. */
-async function compare(measure: (display: Display) => Promise<{ own: Start; reference: Start; end(): unknown }>) {
+export async function compare(
+  measure: (display: Display) => Promise<{ own: Start; reference: Start; end(): unknown }>,
+) {
   const display = await startDisplay();
   const { own, reference, end } = await measure(display);
   const values: number[] = [];
@@ -74,7 +76,7 @@ async function compare(measure: (display: Display) => Promise<{ own: Start; refe
 }
 
 /** An installation in use; with a login, its start leads to the frame. */
-async function installation(display: Display, cloud: string, token?: string) {
+export async function installation(display: Display, cloud: string, token?: string) {
   const userData = newUserData();
   const env = { ...display.env, TRELLISK_CLOUD: cloud };
   if (token) {
@@ -83,6 +85,7 @@ async function installation(display: Display, cloud: string, token?: string) {
     await application.stop();
   }
   return {
+    userData,
     async start() {
       const started = Date.now();
       const application = startApplication({ userData, env });

@@ -127,6 +127,7 @@ test('an archive is made and exported; a damaged one cannot be confirmed, and de
   mkdirSync(join(picture, '..'), { recursive: true });
   writeFileSync(picture, 'then');
   await backUp('完整备份');
+  await expect.poll(() => page.locator(':focus').innerText()).toBe('立即备份');
   await button('导出').click();
   await page.getByText('已导出').waitFor();
 

@@ -1,7 +1,17 @@
 // Files of any size pass through in pieces: large enough to be fast, small enough to hold up nobody.
 import { type FileHandle, open } from 'node:fs/promises';
+import { pipeline, Readable, type Transform } from 'node:stream';
 
 export const CHUNK_SIZE = 1 << 19;
+/** Up to here zlib works quicker on the spot than in another thread. */
+export const SMALL_FILE = 1 << 16;
+
+export type Bytes = Iterable<Buffer> | AsyncIterable<Buffer>;
+
+/** Sends bytes through a stream of zlib; a failure on either side reaches whoever reads the outcome. */
+export function through(bytes: Bytes, zlibStream: Transform): AsyncIterable<Buffer> {
+  return pipeline(Readable.from(bytes, { highWaterMark: 2 }), zlibStream, () => {});
+}
 
 /** At most `length` bytes of a file; fewer when it ends before. */
 export async function* readChunks(path: string, length: number, start = 0): AsyncGenerator<Buffer> {

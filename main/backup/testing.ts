@@ -50,12 +50,15 @@ export async function startInstallation(dataDir = newFolder()) {
   } as unknown as Desktop);
   const window = createTestWindow();
   const { backupOperations: backup } = await import('./operations');
+  const { passGate, whileOthersWait, writeBehindGate } = await import('#main/core/gate');
   const backupDir = join(dataDir, 'backups');
 
   return {
     ...database,
     ...(await import('#main/core/store/settings')),
-    ...(await import('#main/core/gate')),
+    passGate,
+    whileOthersWait,
+    writeBehindGate,
     ...(await import('./startup')),
     dataDir,
     backupDir,

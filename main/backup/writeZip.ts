@@ -1,18 +1,20 @@
 // Writes an archive. The library frames the entries; deflating is left to zlib, which takes half the time.
 import { open } from 'node:fs/promises';
-import { pipeline, Readable } from 'node:stream';
+import { extname } from 'node:path';
 import { crc32, createDeflateRaw, deflateRawSync } from 'node:zlib';
 import type { BackupManifest } from '#common/backup';
-import { CHUNK_SIZE, chunkWriter, readChunks } from './chunks';
+import { type Bytes, CHUNK_SIZE, chunkWriter, readChunks, SMALL_FILE, through } from './chunks';
 import type { CollectedFile } from './collect';
 import { DATA_PREFIX, MANIFEST_NAME } from './format';
 import type { OnProgress } from './task';
 
-const ALREADY_COMPRESSED =
-  /\.(jpe?g|png|gif|webp|avif|heic|mp4|m4[av]|mov|webm|mkv|mp3|ogg|flac|zip|gz|tgz|xz|bz2|7z|rar|docx|xlsx|pptx|woff2)$/i;
+/** Endings of files that are compressed already */
+export const STORED_TYPES = [
+  ...['.jpg', '.jpeg', '.png', '.gif', '.webp', '.avif', '.heic'],
+  ...['.mp4', '.m4a', '.m4v', '.mov', '.webm', '.mkv', '.mp3', '.ogg', '.flac'],
+  ...['.zip', '.gz', '.tgz', '.xz', '.bz2', '.7z', '.rar', '.docx', '.xlsx', '.pptx', '.woff2'],
+];
 const [STORE, DEFLATE] = [0, 8];
-/** Up to here deflating on the spot is quicker than handing it to another thread. */
-const SMALL_FILE = 1 << 16;
 
 /** A file as the hashing found it. */
 export interface HashedFile extends CollectedFile {
@@ -23,7 +25,6 @@ export interface HashedFile extends CollectedFile {
   isExecutable: boolean;
 }
 
-type Bytes = Iterable<Buffer> | AsyncIterable<Buffer>;
 type EntryFacts = Pick<HashedFile, 'size' | 'crc32' | 'modified' | 'isExecutable'>;
 
 interface ZipContents {
@@ -42,7 +43,7 @@ export async function writeZip(path: string, { manifest, files, signal, onProgre
     const zip = new ZipWriter(new WritableStream({ write }), { useWebWorkers: false });
 
     function add(name: string, bytes: Bytes, facts: EntryFacts) {
-      const isStored = ALREADY_COMPRESSED.test(name);
+      const isStored = STORED_TYPES.includes(extname(name).toLowerCase());
       return zip.add(name, ReadableStream.from(isStored ? bytes : deflate(bytes, facts.size)), {
         passThrough: true,
         compressionMethod: isStored ? STORE : DEFLATE,
@@ -83,8 +84,7 @@ async function* readAsHashed(file: HashedFile, signal: AbortSignal): AsyncGenera
 
 async function* deflate(bytes: Bytes, size: number): AsyncGenerator<Buffer> {
   if (size > SMALL_FILE) {
-    const deflater = createDeflateRaw({ level: 1, chunkSize: CHUNK_SIZE });
-    yield* pipeline(Readable.from(bytes, { highWaterMark: 2 }), deflater, () => {}); // a failure reaches its reader
+    yield* through(bytes, createDeflateRaw({ level: 1, chunkSize: CHUNK_SIZE }));
     return;
   }
   const chunks: Buffer[] = [];

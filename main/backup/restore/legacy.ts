@@ -43,7 +43,11 @@ export async function restoreLegacyDb(path: string): Promise<void> {
   await replaceLiveData(() => copyDatabase(path, getDatabasePath())); // opens the copy before it takes its place
 }
 
-export async function restoreLegacyFull(path: string, { ended }: CancelableToken, onProgress: OnProgress) {
+export async function restoreLegacyFull(
+  path: string,
+  { ended }: CancelableToken,
+  onProgress: OnProgress,
+): Promise<void> {
   const inflated = join(getStagingDir(), `_legacy-${timestamp()}`); // on the disk, since it may be larger than memory
   try {
     await pipeline(createReadStream(path), createInflate(), createWriteStream(inflated));

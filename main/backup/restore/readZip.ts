@@ -2,38 +2,16 @@
 import { createHash } from 'node:crypto';
 import { mkdir, open } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import type { BackupManifest } from '#common/backup';
 import { chunkWriter } from '../chunks';
 import { DATA_PREFIX, MANIFEST_NAME, parseManifest, pathFault } from '../format';
 import type { OnProgress } from '../task';
-
-interface ZipEntry {
-  name: string;
-  modified: Date;
-  isExecutable: boolean;
-  read(): Promise<Readable>;
-}
-
-/** The archive closes when the loop over its entries ends, in whatever way. */
-async function* entriesOf(path: string): AsyncGenerator<ZipEntry> {
-  const { openPromise, getFileNameLowLevel } = await import('yauzl');
-  // Left to decode names itself, the reader would turn "\" round and refuse some with messages of its own.
-  const zip = await openPromise(path, { decodeStrings: false });
-  for await (const entry of zip.eachEntry()) {
-    yield {
-      name: getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, true),
-      modified: entry.getLastModDate(),
-      isExecutable: ((entry.externalFileAttributes >>> 16) & 0o100) !== 0,
-      read: () => zip.openReadStreamPromise(entry),
-    };
-  }
-}
+import { entriesOf, type ZipEntry } from './zipEntries';
 
 export async function readManifestV1(path: string): Promise<BackupManifest> {
   for await (const entry of entriesOf(path)) {
-    if (entry.name === MANIFEST_NAME) return parseManifest(await text(await entry.read()));
+    if (entry.name === MANIFEST_NAME) return parseManifest(await text(entry.read()));
   }
   throw new Error('备份文件中没有 manifest.json');
 }
@@ -89,7 +67,7 @@ async function writeEntry(entry: ZipEntry, target: string, signal: AbortSignal) 
     const { write, end } = chunkWriter(file);
     const hash = createHash('sha256');
     let bytes = 0;
-    for await (const chunk of await entry.read()) {
+    for await (const chunk of entry.read()) {
       signal.throwIfAborted();
       hash.update(chunk);
       bytes += chunk.length;

@@ -1,6 +1,6 @@
 // Exchanges entries of the data directory for extracted ones, all or none. A journal names the moves before the first
 // is made and goes when the restored store works; whoever finds it, now or after a power cut, takes the moves back.
-import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DATABASE_FILE, getDataDir } from '#main/core/dataDir';
@@ -136,7 +136,7 @@ async function rollBack(journal: Journal): Promise<boolean> {
 }
 
 function readJournal(): Journal | undefined {
-  if (!isThere(journalPath())) return undefined;
+  if (!existsSync(journalPath())) return undefined;
   const { staging, previous, outgoing, incoming } = parseRecord(readFileSync(journalPath(), 'utf8')) ?? {};
   const areNames = (value: unknown): value is string[] => Array.isArray(value) && value.every(isPlainName);
   if (!isPlainName(staging) || !isPlainName(previous) || !areNames(outgoing) || !areNames(incoming)) return undefined;

@@ -88,18 +88,18 @@ export async function whileDatabaseIsClosed<T>(work: (isUntouched: boolean) => P
 export async function snapshotDatabase(target: string, signal?: AbortSignal): Promise<void> {
   // The last step flushes the file and blocks meanwhile, so it waits until another thread has flushed the bulk.
   const file = await openFile(target, 'a');
-  let flushing: Promise<unknown> | undefined;
-  let isFlushed = false;
+  let bulk: 'unflushed' | 'flushing' | 'flushed' = 'unflushed';
   async function flushBulk() {
+    bulk = 'flushing';
     await file.datasync().catch(() => {}); // a disk that fails here fails the steps that follow too
-    isFlushed = true;
+    bulk = 'flushed';
   }
   try {
     await getDatabase().backup(target, {
       progress({ remainingPages }) {
         signal?.throwIfAborted();
-        if (remainingPages > PAGES_AT_ONCE || isFlushed) return PAGES_AT_ONCE;
-        flushing ??= flushBulk();
+        if (remainingPages > PAGES_AT_ONCE || bulk === 'flushed') return PAGES_AT_ONCE;
+        if (bulk === 'unflushed') void flushBulk();
         return 0;
       },
     });

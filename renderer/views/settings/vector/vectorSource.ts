@@ -3,7 +3,7 @@ import { computed, ref, shallowRef, watch } from 'vue';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { tellFailure } from '#shell/tellFailure';
 
-export type VectorSource = 'cloud' | 'local';
+type VectorSource = 'cloud' | 'local';
 type MismatchReport = Awaited<ReturnType<typeof api.vectorize.checkModelMismatch>>;
 type EmbeddingGroup = NonNullable<MismatchReport['legacy']>[number];
 
@@ -11,7 +11,7 @@ export const SOURCE_LABELS = { cloud: '云端模型', local: '自定义配置' }
 const ENFORCED = { 'local-only': 'local', 'cloud-locked': 'cloud', dual: undefined } as const;
 
 /** "自定义 / text-embedding-3-small · 1536 维" */
-export function describeMeta(group?: Pick<EmbeddingGroup, 'model' | 'dim' | 'source'>): string {
+function describeMeta(group?: EmbeddingGroup): string {
   if (!group) return '历史向量数据';
   const source = group.source === 'cloud' ? '云端' : group.source === 'local' ? '自定义' : '未知';
   return `${source} / ${group.model || '(旧版本未记录模型)'}${group.dim ? ` · ${group.dim} 维` : ''}`;
