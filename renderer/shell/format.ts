@@ -1,8 +1,8 @@
 /** "1.5 KB" */
-export function formatSize(bytes: number): string {
+export function formatSize(bytes: number, megabyteDecimals = 1): string {
   if (bytes < 1024) return `${bytes} B`;
   const kilobytes = bytes / 1024;
-  return kilobytes < 1024 ? `${kilobytes.toFixed(1)} KB` : `${(kilobytes / 1024).toFixed(1)} MB`;
+  return kilobytes < 1024 ? `${kilobytes.toFixed(1)} KB` : `${(kilobytes / 1024).toFixed(megabyteDecimals)} MB`;
 }
 
 /** "2026-03-09 08:05" by the user's clock */

@@ -4,7 +4,7 @@
 type Jobs = Record<string, (...input: never[]) => unknown>;
 type Reply = { result: unknown } | { failure: string };
 
-const MOST_WORKERS = 4;
+export const POOL_SIZE = Math.min(4, globalThis.navigator?.hardwareConcurrency ?? 1);
 /** A worker holds on to the memory of its largest picture. */
 const IDLE_MS = 20_000;
 
@@ -38,7 +38,7 @@ export function createWorkerPool<Served extends Jobs>(start: () => Worker) {
 
   async function takeTurn() {
     clearTimeout(retirement);
-    if (running < Math.min(MOST_WORKERS, navigator.hardwareConcurrency)) running++;
+    if (running < POOL_SIZE) running++;
     else await new Promise<void>((resolve) => waiting.push(resolve));
   }
 
@@ -52,7 +52,10 @@ export function createWorkerPool<Served extends Jobs>(start: () => Worker) {
     for (const worker of idle.splice(0)) worker.terminate();
   }
 
-  return async function run<Name extends keyof Served & string>(name: Name, ...input: Parameters<Served[Name]>) {
+  return async function run<Name extends keyof Served & string>(
+    name: Name,
+    ...input: Parameters<Served[Name]>
+  ): Promise<Awaited<ReturnType<Served[Name]>>> {
     await takeTurn();
     let worker = idle.pop();
     let reply: Reply;
