@@ -186,7 +186,7 @@ test('a collage is filed as the preview shows it, with each picture where the po
   const [{ name = '', file_path = '' } = {}] = await toolkit.save('');
   expect(/^拼图_(.*)\.png$/.exec(name)?.[1]).toEqual(TODAY);
   expect(shown.equals(await pixels(file_path))).toBe(true);
-  const at = ([left = 0, top = 0]) => colourAt(sharp(file_path), left, top);
+  const at = ([left = 0, top = 0]: number[]) => colourAt(sharp(file_path), left, top);
   const places = [
     [100, 300],
     [400, 300],
