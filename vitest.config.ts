@@ -1,8 +1,9 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
+import { watForVite } from './scripts/wat.mjs';
 
 export default defineConfig({
-  plugins: [vue()],
+  plugins: [vue(), watForVite],
   test: {
     globalSetup: 'scripts/testFolder.mjs',
     projects: [

@@ -18,7 +18,7 @@ import { galleryOperations } from './gallery/operations';
 import { imageGenOperations } from './image/operations';
 import { uploadInspiration } from './image/uploadInspiration';
 import { documentOperations } from './knowledge/documentParser';
-import { vectorizeOperations } from './knowledge/operations';
+import { knowledgeOperations, vectorizeOperations } from './knowledge/operations';
 import { llmOperations, modelOperations } from './models/operations';
 import { testVectorEndpoint } from './models/vectorProbe';
 import {
@@ -36,6 +36,7 @@ export const operations = {
   persona: personaOperations,
   bot: botOperations,
   chat: { ...conversationOperations, ...chatTurnOperations, ...documentOperations, readFileBase64 },
+  knowledge: knowledgeOperations,
   vectorize: vectorizeOperations,
   usage: usageOperations,
   promptPreset: promptPresetOperations,

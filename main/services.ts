@@ -10,6 +10,7 @@ import { pauseBackgroundWork } from './core/gate';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
 import { backfillAtStart } from './gallery/archive';
 import { cleanupStaleGenerations } from './image/generations';
+import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
@@ -28,6 +29,7 @@ export async function startServices() {
   cleanupStaleGenerations();
   void runStartupTasks();
   startAutoDownloadScheduler();
+  void startKnowledge();
   if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory
 }
 

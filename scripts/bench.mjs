@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
 import setUpFolder from './testFolder.mjs';
+import { watForEsbuild } from './wat.mjs';
 
 setUp();
 process.on('exit', setUpFolder());
@@ -23,6 +24,7 @@ await bundle({
   format: 'esm',
   packages: 'external',
   logLevel: 'warning',
+  plugins: [watForEsbuild],
 });
 
 for (const name of names) {

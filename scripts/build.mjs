@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './setup.mjs';
+import { watForEsbuild } from './wat.mjs';
 
 const backEnd = {
   bundle: true,
@@ -13,6 +14,7 @@ const backEnd = {
   sourcemap: 'linked',
   logLevel: 'warning',
   absWorkingDir: root,
+  plugins: [watForEsbuild],
 };
 
 function filesBelow(folder, found = []) {

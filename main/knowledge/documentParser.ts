@@ -5,8 +5,10 @@ import type { DocumentBuffer, DocumentParseResult } from '#common/documents';
 import { workerFile } from '#main/core/application';
 import { timeLimit } from '#main/core/timeLimit';
 import { extensionOf, isBinaryExtension } from './documentReader';
+import type { ChunkedFile } from './runs/fileChunks';
 
-export type DocumentOrder = { path: string; anyFormat: boolean } | { bytes: Uint8Array; ext: string };
+export type DocumentOrder =
+  { path: string; anyFormat?: boolean; inChunks?: boolean } | { bytes: Uint8Array; ext: string };
 
 interface ReadingOptions {
   signal?: AbortSignal;
@@ -33,6 +35,11 @@ export function parseDocument(path: string, options?: ReadingOptions): Promise<D
 /** The text of any file. */
 export function readFileSmart(path: string, options?: ReadingOptions): Promise<DocumentParseResult> {
   return read({ path, anyFormat: true }, options);
+}
+
+/** The text of any file in chunks; a text file is taken whole, however long. */
+export function chunkFile(path: string): Promise<ChunkedFile> {
+  return read({ path, inChunks: true });
 }
 
 export function parseDocumentFromBuffer(

@@ -62,6 +62,15 @@ export function getEmbeddingConfig(): EmbeddingConfig {
   return { source: 'local', model, apiBase, apiKey: setting('vector_api_key') };
 }
 
+/** For those who need not say why there is none. */
+export function findEmbeddingConfig(): EmbeddingConfig | undefined {
+  try {
+    return getEmbeddingConfig();
+  } catch {
+    return undefined;
+  }
+}
+
 export async function embedText(text: string, options?: Cancellable): Promise<Embedding & EmbeddingMeta> {
   const { embeddings, meta } = await embedBatch([text], undefined, options);
   return { ...(embeddings[0] as Embedding), ...meta };

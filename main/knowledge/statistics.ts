@@ -1,7 +1,7 @@
 // What the store holds of vectors, and whether they still fit. Each statement reads one index and no chunk.
 import type { EmbeddingMismatchReport, VectorCategoryStats } from '#common/records/knowledge';
 import { getDatabase } from '#main/core/store/database';
-import { getEmbeddingConfig } from './embedding';
+import { findEmbeddingConfig } from './embedding';
 
 type EmbeddingGroup = NonNullable<EmbeddingMismatchReport['legacy']>[number];
 
@@ -50,20 +50,12 @@ export function checkEmbeddingModelMismatch(): EmbeddingMismatchReport {
   const totalChunks = legacy.reduce((sum, group) => sum + group.chunk_count, 0);
   const [stored] = legacy;
   if (!stored) return { mismatch: false, reason: 'empty', totalChunks };
-  const current = currentModel();
-  if (!current) return { mismatch: false, reason: 'config_error', legacy, totalChunks };
+  const config = findEmbeddingConfig();
+  if (!config) return { mismatch: false, reason: 'config_error', legacy, totalChunks };
+  const current = { model: config.model, source: config.source };
   if (legacy.length > 1) return { mismatch: true, reason: 'multiple_models', current, legacy, totalChunks };
   if (stored.model !== current.model || stored.source !== current.source) {
     return { mismatch: true, reason: 'model_changed', current, legacy, totalChunks };
   }
   return { mismatch: false, reason: 'consistent', current, totalChunks };
-}
-
-function currentModel(): EmbeddingMismatchReport['current'] {
-  try {
-    const { model, source } = getEmbeddingConfig();
-    return { model, source };
-  } catch {
-    return undefined;
-  }
 }

@@ -3,12 +3,13 @@ import type { ChatAttachment, ModelMessage } from '#common/chat';
 import type { BotInput } from '#common/records/bot';
 import type { Conversation, MessageInput } from '#common/records/conversation';
 import { getDatabase } from '#main/core/store/database';
+import { createCategory } from '#main/knowledge/library/categories';
 import { createBot } from '#main/records/bots';
 import { createConversation, getConversation, updateConversationImageModel } from '#main/records/conversations';
 import { addMessage } from '#main/records/messages';
 import { createPersona } from '#main/records/personas';
+import { addDocument, useEmbeddingService } from '#main/testing/knowledge';
 import { useTemporaryUserData } from '#main/testing/userData';
-import { type KnowledgeHit, type KnowledgeService, provideKnowledge } from '../knowledgeService';
 import { readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
 import { summaryRequest } from '../turn/conversationUpkeep';
 import { buildContext } from './chatContext';
@@ -16,6 +17,7 @@ import { readRecentMessages } from './history';
 import { upsertSummary } from './summaries';
 
 useTemporaryUserData();
+const service = useEmbeddingService((text) => (/答案|关机/.test(text) ? [1, 0] : [0, 1]));
 vi.spyOn(console, 'log').mockImplementation(() => {});
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 
@@ -95,6 +97,7 @@ test('a long conversation is read back only as far as its newest messages and pi
 });
 
 test('pictures and documents of a message follow its text; a long document is cut when it cannot be searched', async () => {
+  service.answer = () => ({ status: 503 });
   const document = (length: number): ChatAttachment => ({ name: 'd.txt', type: 'document', data: 'x'.repeat(length) });
   add('user', '看', { attachments: [document(8000), image('p'), document(20_000)] });
   expect((await contextOf()).at(-1)).toEqual({
@@ -120,24 +123,14 @@ test('the system messages tell of persona, pictures and summary', async () => {
   expect(summary).toBe('以下是之前对话的摘要，请在回答时参考：\n用户喜欢猫');
 });
 
-const knowledge: KnowledgeService = {
-  listCategories: () => [{ id: 'k', name: '手册' }],
-  listKnowledgeBases: () => [
-    { id: 'd1', name: '说明书', status: 'ready' },
-    { id: 'd2', name: '草稿', status: 'pending' },
-  ],
-  embedText: async (text) => ({ embedding: [text.length] }),
-  embedBatch: async (texts) => ({ embeddings: texts.map((text) => ({ embedding: [text.includes('答案') ? 1 : 0] })) }),
-  cosineSimilarity: (_, [score = 0]) => score,
-  searchHybrid: () => [],
-  executeKbTool: async () => ({}),
-};
+function addManuals(): string {
+  const { id } = createCategory({ name: '手册' });
+  addDocument(id, '说明书', [{ content: '按红键', vector: [4, 3] }]);
+  addDocument(id, '草稿', [{ content: '拔电源', vector: [1, 0] }], 'pending');
+  return id;
+}
 
 test('the question is looked up in the knowledge base together with what was said before', async () => {
-  const found: KnowledgeHit[] = [{ chunk: { id: 'c', knowledge_base_id: 'd1', content: '按红键' }, score: 0.81239 }];
-  const embedText = vi.fn(knowledge.embedText);
-  const searchHybrid = vi.fn(() => found);
-  provideKnowledge({ ...knowledge, embedText, searchHybrid });
   for (const text of ['很早', '你好', '再说']) {
     add('user', text);
     add('assistant', `答${text}`);
@@ -145,33 +138,32 @@ test('the question is looked up in the knowledge base together with what was sai
   add('user', '怎么关机');
   const history = readRecentMessages(conversation.id);
   add('assistant', '[上一轮已被新消息中断]');
-  const context = await contextOf({ kb_category_ids: ['k'], kb_only: 1 }, undefined, history);
+  const context = await contextOf({ kb_category_ids: [addManuals()], kb_only: 1 }, undefined, history);
   const [base, chunks, only] = context.map(({ content }) => content);
-  expect(embedText.mock.calls[0]?.[0]).toBe('Q: 你好\nA: 答你好\nQ: 再说\nA: 答再说\nQ: 怎么关机');
-  expect(searchHybrid).toHaveBeenCalledWith(expect.anything(), '怎么关机', ['d1'], 5, 0.3);
+  expect(service.inputs()).toEqual([['Q: 你好\nA: 答你好\nQ: 再说\nA: 答再说\nQ: 怎么关机']]);
   expect(base).toContain('- 分类「手册」(1 个就绪文档, 另 1 个待向量化): 说明书');
-  expect(chunks).toContain('[1] (相关度 0.812, 来源: 说明书)\n按红键');
+  expect(chunks).toContain('[1] (相关度 0.800, 来源: 说明书)\n按红键');
+  expect(chunks).not.toContain('拔电源');
   expect(only).toContain('知识库中未找到相关信息');
 });
 
 test('a failed look-up is told to the model; a cancelled one ends the turn', async () => {
   const handle = new AbortController();
-  provideKnowledge({ ...knowledge, embedText: () => Promise.reject(new Error('no service')) });
+  const agent = { kb_category_ids: [addManuals()] };
+  service.answer = () => ({ status: 503, body: 'no service' });
   add('user', '问');
-  expect((await contextOf({ kb_category_ids: ['k'] }))[1]?.content).toContain('知识库初次检索失败：no service');
+  expect((await contextOf(agent))[1]?.content).toMatch(/^知识库初次检索失败：.*no service/);
   handle.abort();
-  await expect(contextOf({ kb_category_ids: ['k'] }, handle.signal)).rejects.toThrow('Aborted');
+  await expect(contextOf(agent, handle.signal)).rejects.toThrow('Aborted');
 });
 
 test('the fitting parts of a long document are found once and remembered', async () => {
-  const embedBatch = vi.fn(knowledge.embedBatch);
-  provideKnowledge({ ...knowledge, embedBatch });
   const data = `${'无关'.repeat(4500)}答案是42${'无关'.repeat(500)}`;
   add('user', '答案？', { attachments: [{ name: 'd', type: 'document', data }] });
   const [first, second] = [await contextOf(), await contextOf()];
   expect(JSON.stringify(first.at(-1))).toMatch(/\(d: 23 chunks, showing top 8 relevant\).{0,600}答案是42/);
   expect(second).toEqual(first);
-  expect(embedBatch).toHaveBeenCalledTimes(1);
+  expect(service.inputs().map(({ length }) => length)).toEqual([1, 23]);
 });
 
 test.each([

@@ -2,7 +2,8 @@
 import type { ChatAttachment } from '#common/chat';
 import type { Message } from '#common/records/conversation';
 import { throwIfAborted } from '#main/core/abort';
-import { getKnowledge } from '../knowledgeService';
+import { embedBatch, embedText } from '#main/knowledge/embedding';
+import { cosineSimilarity } from '#main/knowledge/search/vectors';
 
 const MAX_DOC_CHARS = 8_000;
 const DOC_CHUNK_SIZE = 500;
@@ -49,13 +50,12 @@ async function retrieveRelevantChunks(
 ): Promise<string> {
   const chunks = splitIntoChunks(text, DOC_CHUNK_SIZE, DOC_CHUNK_OVERLAP);
   if (!chunks.length) return text;
-  const knowledge = getKnowledge();
-  const question = await knowledge.embedText(query, { signal });
-  const { embeddings } = await knowledge.embedBatch(chunks, undefined, { signal });
-  const ranked = chunks
-    .map((chunk, index) => ({
-      chunk,
-      score: knowledge.cosineSimilarity(question.embedding, embeddings[index]?.embedding ?? []),
+  const question = await embedText(query, { signal });
+  const { embeddings } = await embedBatch(chunks, undefined, { signal });
+  const ranked = embeddings
+    .map(({ embedding }, index) => ({
+      chunk: chunks[index] ?? '',
+      score: cosineSimilarity(question.embedding, embedding),
     }))
     .sort((a, b) => b.score - a.score);
   let taken = 0;

@@ -1,36 +1,31 @@
 // What a turn tells the model about the knowledge base before it searches by itself.
 import type { Message } from '#common/records/conversation';
+import type { KbCategory } from '#common/records/knowledge';
 import { throwIfAborted } from '#main/core/abort';
-import { getKnowledge, type KnowledgeCategory, type KnowledgeDocument } from '../knowledgeService';
+import { embedText } from '#main/knowledge/embedding';
+import { listCategories } from '#main/knowledge/library/categories';
+import { listKnowledgeBases, listReadyDocuments } from '#main/knowledge/library/documents';
+import { DEFAULT_THRESHOLD, DEFAULT_TOP_K, searchHybrid } from '#main/knowledge/search/search';
 
 const KB_SUMMARY_DOCS_PER_CATEGORY = 20;
-const TOP_K = 5;
-const THRESHOLD = 0.3;
 /** Earlier messages that are put before the question, so that a follow-up finds what it refers to. */
 const QUERY_WINDOW = 4;
-
-const isReady = ({ status }: KnowledgeDocument) => status === 'ready';
 
 /** The inventory for the agent's description of itself. */
 export function describeKnowledge(categoryIds: string[]): string {
   try {
-    const knowledge = getKnowledge();
-    const categories = knowledge.listCategories().filter(({ id }) => categoryIds.includes(id));
-    return buildKbInventorySummary(categoryIds, categories, (id) => knowledge.listKnowledgeBases(id));
+    const categories = listCategories().filter(({ id }) => categoryIds.includes(id));
+    return buildKbInventorySummary(categoryIds, categories);
   } catch {
     return `知识库: 已启用 (${categoryIds.length} 个分类)`;
   }
 }
 
-function buildKbInventorySummary(
-  categoryIds: string[],
-  categories: KnowledgeCategory[],
-  documentsOf: (categoryId: string) => KnowledgeDocument[],
-): string {
+function buildKbInventorySummary(categoryIds: string[], categories: KbCategory[]): string {
   if (!categories.length) return `知识库: 已启用 (${categoryIds.length} 个分类，但分类不可读)`;
   const lines = categories.map(({ id, name }) => {
-    const documents = documentsOf(id);
-    const ready = documents.filter(isReady);
+    const documents = listKnowledgeBases(id);
+    const ready = documents.filter(({ status }) => status === 'ready');
     const pending = documents.length - ready.length;
     const more = ready.length - KB_SUMMARY_DOCS_PER_CATEGORY;
     const names = ready.slice(0, KB_SUMMARY_DOCS_PER_CATEGORY).map((document) => document.name);
@@ -55,15 +50,14 @@ export async function retrieveKnowledge(
   signal: AbortSignal,
 ): Promise<string | undefined> {
   try {
-    const knowledge = getKnowledge();
-    const documents = categoryIds.flatMap((id) => knowledge.listKnowledgeBases(id)).filter(isReady);
+    const documents = listReadyDocuments(categoryIds);
     if (!documents.length) return undefined;
     const query = [...earlier.slice(-QUERY_WINDOW), { role: 'user', content: question }]
       .map(({ role, content }) => `${role === 'user' ? 'Q' : 'A'}: ${content}`)
       .join('\n');
-    const { embedding } = await knowledge.embedText(earlier.length ? query : question, { signal });
+    const { embedding } = await embedText(earlier.length ? query : question, { signal });
     const ids = documents.map(({ id }) => id);
-    const hits = knowledge.searchHybrid(embedding, question, ids, TOP_K, THRESHOLD);
+    const hits = await searchHybrid({ embedding, text: question }, ids);
     console.log(
       `[chat] knowledge: ${hits.length} chunks of ${ids.length} documents, top score ${hits[0]?.score ?? '-'}`,
     );
@@ -95,7 +89,7 @@ const USAGE_RULES = `使用规则：
 3. 用户询问知识库里有什么时，调用 kb_list，不要根据这几个片段猜测。`;
 
 const NOTHING_FOUND =
-  `针对本次问题的初次检索（topK=${TOP_K}, threshold=${THRESHOLD}）没有找到相关片段。` +
+  `针对本次问题的初次检索（topK=${DEFAULT_TOP_K}, threshold=${DEFAULT_THRESHOLD}）没有找到相关片段。` +
   '如果问题与知识库有关，请改写查询后调用 kb_search；用户询问知识库里有什么时，调用 kb_list。';
 
 export const KNOWLEDGE_ONLY = `你只能依据知识库中的内容回答：

@@ -2,7 +2,7 @@
 import { throwIfAborted } from '#main/core/abort';
 import { isRecord } from '#main/core/json';
 import { isBinaryDocument, parseDocument } from '#main/knowledge/documentParser';
-import { getKnowledge } from '../knowledgeService';
+import { executeKbTool } from '#main/knowledge/kbTools';
 import { runCommand } from '../workspace/commands';
 import { type FileOpsArgs, runFileOps } from '../workspace/fileOps';
 import { backupBeforeWrite } from '../workspace/filePreview';
@@ -16,7 +16,7 @@ type Args = Record<string, unknown>;
 export async function executeCoreToolCall(name: string, args: Args, context: ToolContext): Promise<unknown> {
   const { workspace, signal, selection } = context;
   if (KB_TOOL_NAMES.includes(name)) {
-    return getKnowledge().executeKbTool(name, args, { kbCategoryIds: selection.kbCategoryIds }, signal);
+    return executeKbTool(name, args, { kbCategoryIds: selection.kbCategoryIds }, signal);
   }
   if (name === 'run_command') return withWorkspace(await runCommand(args, workspace, signal), workspace);
   if (name === 'image_gen') return withWorkspace(await executeImageGen(args, context), workspace);

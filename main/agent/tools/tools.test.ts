@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import type { McpTool } from '#common/records/mcpServer';
+import { createCategory } from '#main/knowledge/library/categories';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createSkill, updateSkill } from '../function-skills/skills';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
@@ -32,8 +33,10 @@ test('a document is read as text, and a broken one tells why it is not', async (
   });
 });
 
-test('the knowledge base and pictures fail with a text for model and user until they exist', async () => {
-  expect(await run('kb_search', { query: 'x' })).toEqual({ error: '知识库检索暂时不可用' });
+test('the knowledge tools see the categories of the turn', async () => {
+  const [chosen] = ['手册', '机密'].map((name) => createCategory({ name }).id);
+  const selection = { ...context.selection, kbCategoryIds: [chosen ?? ''] };
+  expect(await run('kb_list', {}, selection)).toMatchObject({ categories: [{ category_name: '手册' }] });
 });
 
 test('an agent has the function skills that are its own and enabled', async () => {

@@ -1,0 +1,100 @@
+// The chunks of documents. Each has one row in the full-text table too, which no foreign key keeps in step.
+import { randomUUID } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
+import { inBatches } from '#main/core/batches';
+import { writeBehindGate } from '#main/core/gate';
+import { oneAtATime } from '#main/core/oneAtATime';
+import { getDatabase } from '#main/core/store/database';
+import { forgetVectors } from '../search/vectorMemory';
+import { embeddingToBuffer } from '../search/vectors';
+
+const REMOVED_AT_ONCE = 300;
+const LISTED = '(SELECT value FROM json_each(?))';
+
+export interface ChunkInput {
+  index: number;
+  content: string;
+  tokenCount: number;
+  /** Without one the chunk is found by its words only. */
+  vector?: { embedding: Float32Array; model: string; source: string };
+}
+
+/** Stores all of them or none. */
+export function insertChunks(documentId: string, chunks: ChunkInput[]): void {
+  const database = getDatabase();
+  const addChunk = database.prepare(
+    `INSERT INTO vector_chunks (id, knowledge_base_id, chunk_index, content, token_count,
+       embedding, embedding_model, embedding_dim, embedding_source) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  );
+  const addText = database.prepare(
+    'INSERT INTO vector_chunks_fts (chunk_id, knowledge_base_id, content) VALUES (?, ?, ?)',
+  );
+  database.transaction(() => {
+    for (const { index, content, tokenCount, vector } of chunks) {
+      const id = randomUUID();
+      const vectorColumns = vector
+        ? [embeddingToBuffer(vector.embedding), vector.model, vector.embedding.length, vector.source]
+        : [null, '', 0, ''];
+      addChunk.run(id, documentId, index, content, tokenCount, ...vectorColumns);
+      addText.run(id, documentId, content);
+    }
+  })();
+  forgetVectors([documentId]);
+}
+
+/** Row ids are given out again, so those that one removal has found must not be freed by another. */
+const inLine = oneAtATime();
+
+/** Removes the chunks of documents that are not "ready", a few hundred at a time while others are served. */
+export function removeChunks(documentIds: string[]): Promise<void> {
+  return inLine(async () => {
+    const owners = await writeBehindGate(() => withChunks(documentIds));
+    if (!owners.length) return; // looking for full-text rows reads their whole table
+    const textRows = await writeBehindGate(() => findTextRows(owners));
+    for await (const batch of inBatches(textRows, REMOVED_AT_ONCE)) await writeBehindGate(() => removeRows(batch));
+    while (await writeBehindGate(() => removeChunksWithoutText(owners))) await setImmediate();
+    forgetVectors(owners);
+  });
+}
+
+function withChunks(documentIds: string[]): string[] {
+  return getDatabase()
+    .prepare<[string], string>(
+      'SELECT value FROM json_each(?) WHERE EXISTS (SELECT 1 FROM vector_chunks WHERE knowledge_base_id = value)',
+    )
+    .pluck()
+    .all(JSON.stringify(documentIds));
+}
+
+type TextRow = [rowId: number, chunkId: string];
+
+function findTextRows(documentIds: string[]): TextRow[] {
+  return getDatabase()
+    .prepare<[string], TextRow>(`SELECT rowid, chunk_id FROM vector_chunks_fts WHERE knowledge_base_id IN ${LISTED}`)
+    .raw()
+    .all(JSON.stringify(documentIds));
+}
+
+/** A backup may be restored between two steps of a removal, and what is "ready" in it must stay whole. */
+const NOT_READY = "NOT EXISTS (SELECT 1 FROM knowledge_bases d WHERE d.id = knowledge_base_id AND status = 'ready')";
+
+/** Both rows of a chunk go together, so that a crash leaves no text without its chunk. */
+function removeRows(rows: TextRow[]) {
+  const database = getDatabase();
+  const removeText = database.prepare(
+    `DELETE FROM vector_chunks_fts WHERE rowid = ? AND chunk_id = ? AND ${NOT_READY}`,
+  );
+  const removeChunk = database.prepare('DELETE FROM vector_chunks WHERE id = ?');
+  database.transaction(() => {
+    for (const [rowId, chunkId] of rows) if (removeText.run(rowId, chunkId).changes) removeChunk.run(chunkId);
+  })();
+}
+
+function removeChunksWithoutText(documentIds: string[]): number {
+  return getDatabase()
+    .prepare(
+      `DELETE FROM vector_chunks WHERE rowid IN
+         (SELECT rowid FROM vector_chunks WHERE knowledge_base_id IN ${LISTED} AND ${NOT_READY} LIMIT ?)`,
+    )
+    .run(JSON.stringify(documentIds), REMOVED_AT_ONCE).changes;
+}

@@ -1,0 +1,38 @@
+// Looking at the user's folders and files, without blocking and without changing anything.
+import type { Stats } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { SUPPORTED_EXTENSIONS } from '#common/records/knowledge';
+import { codeOf } from '#main/core/http';
+import { extensionOf } from '../documentReader';
+
+export function liesUnder(path: string, folder: string): boolean {
+  const prefix = folder.replace(/[\\/]+$/, '');
+  return path.startsWith(`${prefix}/`) || path.startsWith(`${prefix}\\`);
+}
+
+/** The files of a supported type, depth first. Links are not followed, and what cannot be listed holds none. */
+export async function scanFolder(folder: string, found: string[] = []): Promise<string[]> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) await scanFolder(path, found);
+    else if (entry.isFile() && SUPPORTED_EXTENSIONS.includes(extensionOf(path)) && (await hasUsableName(path))) {
+      found.push(path);
+    }
+  }
+  return found;
+}
+
+/** A name that is no UTF-8 is listed with stand-ins for its bytes, and its file would come and go with every sync. */
+async function hasUsableName(path: string): Promise<boolean> {
+  return !path.includes('\uFFFD') || (await lookAtFile(path)) !== 'gone';
+}
+
+/** "gone" only when the system says so: a file that is locked or out of reach may well be there. */
+export async function lookAtFile(path: string): Promise<Stats | 'gone' | 'unknown'> {
+  try {
+    return await stat(path);
+  } catch (error) {
+    return ['ENOENT', 'ENOTDIR'].includes(codeOf(error)) ? 'gone' : 'unknown';
+  }
+}

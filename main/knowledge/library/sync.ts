@@ -1,0 +1,84 @@
+// Brings a category's documents in line with its folders. It starts no run: what is new or changed waits for one.
+import type { Stats } from 'node:fs';
+import { basename } from 'node:path';
+import type { KbSyncResult } from '#common/records/knowledge';
+import { inBatches } from '#main/core/batches';
+import { writeBehindGate } from '#main/core/gate';
+import { oneAtATime } from '#main/core/oneAtATime';
+import { extensionOf } from '../documentReader';
+import { getCategory } from './categories';
+import { insertDocuments, listWatchedDocuments, type WatchedDocument } from './documents';
+import { lookAtFile, scanFolder } from './folders';
+import { deleteDocuments, resetDocuments } from './removal';
+
+const FILES_AT_ONCE = 64;
+const ADDED_AT_ONCE = 1000;
+
+const inLine = oneAtATime();
+
+export function syncCategory(categoryId: string): Promise<KbSyncResult> {
+  return inLine(async () => {
+    const readDocuments = () => writeBehindGate(() => listWatchedDocuments(categoryId));
+    const found = await scanFolders(await writeBehindGate(() => foldersOf(categoryId)));
+    const { gone, changed } = await checkFiles(await readDocuments());
+
+    // Looking may have taken minutes, in which the user and a run went on.
+    const documents = await readDocuments();
+    const outdated = documents.filter((document) => isSameReading(document, changed.get(document.id)));
+    await resetDocuments(outdated.map(({ id }) => id));
+    for (const { file_path } of await readDocuments()) found.delete(file_path);
+    const added = await addFiles(categoryId, found);
+    return { added, removed: await deleteDocuments(gone), modified: outdated.length };
+  });
+}
+
+function foldersOf(categoryId: string): string[] {
+  return getCategory(categoryId)?.watch_paths ?? [];
+}
+
+/** Each file once, with the bound folders through which it was reached. */
+async function scanFolders(folders: string[]): Promise<Map<string, string[]>> {
+  const found = new Map<string, string[]>();
+  for (const folder of folders) {
+    for (const path of await scanFolder(folder)) found.set(path, [...(found.get(path) ?? []), folder]);
+  }
+  return found;
+}
+
+async function checkFiles(documents: WatchedDocument[]) {
+  const gone: string[] = [];
+  const changed = new Map<string, WatchedDocument>();
+  const check = async (document: WatchedDocument) => {
+    const file = await lookAtFile(document.file_path);
+    if (file === 'gone') gone.push(document.id);
+    else if (file !== 'unknown' && document.status === 'ready' && hasChanged(document, file)) {
+      changed.set(document.id, document);
+    }
+  };
+  for await (const batch of inBatches(documents, FILES_AT_ONCE)) await Promise.all(batch.map(check));
+  return { gone, changed };
+}
+
+function hasChanged({ file_mtime, file_size, created_at }: WatchedDocument, file: Stats): boolean {
+  if (file_mtime === null) return file.mtimeMs > Date.parse(created_at);
+  return file.mtimeMs !== file_mtime || file.size !== file_size;
+}
+
+function isSameReading(now: WatchedDocument, before?: WatchedDocument): boolean {
+  return now.status === before?.status && now.file_mtime === before.file_mtime && now.file_size === before.file_size;
+}
+
+/** Leaves out what lies in a folder that has been unbound since the scan. */
+async function addFiles(category_id: string, files: Map<string, string[]>): Promise<number> {
+  let added = 0;
+  for await (const batch of inBatches([...files], ADDED_AT_ONCE)) {
+    added += await writeBehindGate(() => {
+      const bound = foldersOf(category_id);
+      const documents = batch
+        .filter(([, folders]) => folders.some((folder) => bound.includes(folder)))
+        .map(([path]) => ({ category_id, name: basename(path), file_path: path, file_type: extensionOf(path) }));
+      return insertDocuments(documents).length;
+    });
+  }
+  return added;
+}

@@ -1,0 +1,211 @@
+import { appendFileSync, copyFileSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { VectorizeProgress } from '#common/records/knowledge';
+import { setCloudEmbeddingModels } from '#main/cloud/cloudAccount';
+import { setCloudToken } from '#main/cloud/cloudLogin';
+import { whileOthersWait } from '#main/core/gate';
+import { whileDatabaseIsClosed } from '#main/core/store/database';
+import { setSetting } from '#main/core/store/settings';
+import { addDocument, countChunkRows, useEmbeddingService } from '#main/testing/knowledge';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { createTestWindow, type TestWindow } from '#main/testing/window';
+import { startKnowledge } from '../lifecycle';
+import { knowledgeOperations as knowledge, vectorizeOperations as vectorize } from '../operations';
+
+const userData = useTemporaryUserData();
+const service = useEmbeddingService();
+let window: TestWindow;
+let category: string;
+let folder: string;
+
+beforeAll(() => {
+  vi.stubEnv('TRELLISK_CLOUD', service.url);
+  setCloudToken('token');
+  setCloudEmbeddingModels([{ id: 1, model_id: 'bge', name: 'BGE' }]);
+});
+beforeEach(async () => {
+  for (const { id } of knowledge.listCategories()) await knowledge.deleteCategory(id);
+  for (const key of ['vector_source', 'vector_model']) setSetting(key, '');
+  window = createTestWindow();
+  category = knowledge.createCategory({ name: '手册' }).id;
+  folder = mkdtempSync(join(userData, '资料 '));
+});
+
+function add(name: string, content?: string | Uint8Array): string {
+  const file_path = join(folder, name);
+  if (content !== undefined) writeFileSync(file_path, content);
+  return knowledge.create({ category_id: category, name, file_path, file_type: '' }).id;
+}
+const textOf = (chunks: number) => `${'字'.repeat(700)}\n\n`.repeat(chunks);
+const events = () => window.pushed.map(({ payload }) => payload as VectorizeProgress);
+const steps = () =>
+  events().map((each) => `${each.status} ${each.current}/${each.total} ${each.errorCode ?? ''}`.trim());
+const states = () =>
+  knowledge
+    .list(category)
+    .reverse()
+    .map(({ status, chunk_count }) => `${status} ${chunk_count}`);
+
+test('a batch that fails costs its vectors, and the closing line counts them', async () => {
+  const id = add('a.txt', textOf(45));
+  service.answer = (request) => (request === 2 ? { status: 500 } : undefined);
+  expect(await vectorize.document(window, id)).toEqual({ chunkCount: 45, embeddedCount: 25 });
+  expect(service.inputs().map(({ length }) => length)).toEqual([20, 20, 5]);
+  expect(steps().join(', ')).toBe(
+    'chunking 0/0, embedding 0/45, embedding 20/45, embedding 40/45 GENERIC, embedding 40/45, embedding 45/45, done 45/45',
+  );
+  expect(events().at(-1)?.message).toBe('完成：45 个分块，25 个已向量化');
+  expect(vectorize.chunkCount(id)).toEqual({ total: 45, embedded: 25 });
+  knowledge.createCategory({ name: '空' });
+  expect(vectorize.stats()).toMatchObject([
+    { category_name: '空', total_docs: 0, total_chunks: 0, embedded_chunks: 0, total_tokens: 0 },
+    { total_docs: 1, ready_docs: 1, total_chunks: 45, embedded_chunks: 25, total_tokens: 467 + 44 * 568 },
+  ]);
+});
+
+test('empty credit ends the document at that batch and keeps what was embedded; the next run takes it', async () => {
+  setSetting('vector_source', 'cloud');
+  const id = add('a.txt', textOf(45));
+  service.answer = (request) => (request === 2 ? { status: 402 } : undefined);
+  await expect(vectorize.document(window, id)).rejects.toThrow('云端余额不足');
+  expect(steps().slice(-2)).toEqual(['embedding 40/45 INSUFFICIENT_BALANCE', 'error 20/45 INSUFFICIENT_BALANCE']);
+  expect([states(), vectorize.chunkCount(id)]).toEqual([['error 45'], { total: 45, embedded: 20 }]);
+
+  expect(await vectorize.category(window, category)).toEqual({ processed: 1, failed: 0 });
+  expect([states(), countChunkRows()]).toEqual([['ready 45'], [45, 45]]);
+});
+
+test('a document that got no vector at all fails', async () => {
+  add('a.txt', '文字');
+  service.answer = () => ({ status: 401 });
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  expect(events().at(-1)?.message).toBe('向量化失败: Embedding API 请求失败 (401): {}');
+  expect([states(), countChunkRows()]).toEqual([['error 0'], [0, 0]]);
+});
+
+test('every kind of file ends in its own way, and none holds up the others', async () => {
+  for (const name of ['plan.docx', 'empty.pdf']) {
+    copyFileSync(join(import.meta.dirname, '../fixtures', name), join(folder, name));
+    add(name);
+  }
+  add('broken.pdf', 'no PDF');
+  add('gone.md');
+  add('gbk.csv', Buffer.from('d6d0cec42c31', 'hex'));
+  add('utf16.txt', Buffer.from('\uFEFF记事本', 'utf16le'));
+  add('long.md', textOf(300));
+  add('blank.txt', ' \n');
+  expect(await vectorize.all(window)).toEqual({ processed: 6, failed: 2 });
+  expect(states().join(', ')).toBe('ready 1, unvectorizable 0, error 0, error 0, ready 1, ready 1, ready 300, ready 0');
+  expect(service.inputs().slice(0, 3)).toEqual([[expect.stringContaining('工作计划')], ['中文,1'], ['记事本']]);
+  expect(steps()).toContain('skipped 0/0 NO_EXTRACTABLE_TEXT');
+  expect(steps().at(-1)).toBe('chunking 0/0');
+});
+
+test('a file is embedded again once after an edit, and never without one', async () => {
+  add('a.md', '一');
+  const modified: number[] = [];
+  for (const edit of ['', '', '二', '', '']) {
+    if (edit) appendFileSync(join(folder, 'a.md'), edit);
+    modified.push((await knowledge.sync(category)).modified);
+    await Promise.all([vectorize.all(window), vectorize.all(window)]);
+  }
+  expect(modified).toEqual([0, 0, 1, 0, 0]);
+  expect(service.inputs()).toEqual([['一'], ['一二']]);
+});
+
+test('without a configuration no document is touched', async () => {
+  addDocument(category, 'a.md', [{ content: '旧', vector: [1] }], 'error');
+  add('b.md', '新');
+  setSetting('vector_api_base', '');
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 2 });
+  expect(steps()).toEqual(Array(2).fill('error 0/0 NOT_CONFIGURED'));
+  expect([states(), countChunkRows()]).toEqual([
+    ['error 1', 'pending 0'],
+    [1, 1],
+  ]);
+});
+
+test('old vectors go only when the service makes new ones', async () => {
+  const reason = () => vectorize.checkModelMismatch().reason;
+  expect([await vectorize.reembedAll(window), service.requests, reason()]).toEqual([
+    { processed: 0, failed: 0 },
+    [],
+    'empty',
+  ]);
+  const ids = ['a.md', 'b.md'].map((name) => add(name, name));
+  await vectorize.all(window);
+  expect(reason()).toBe('consistent');
+  setSetting('vector_model', 'other');
+  expect(vectorize.checkModelMismatch()).toEqual({
+    mismatch: true,
+    reason: 'model_changed',
+    current: { model: 'other', source: 'local' },
+    legacy: [{ model: 'text-embedding-3-small', dim: 2, source: 'local', chunk_count: 2 }],
+    totalChunks: 2,
+  });
+
+  service.answer = () => ({ status: 401 });
+  expect(await vectorize.reembedAll(window)).toEqual({ processed: 0, failed: 1 });
+  expect(await vectorize.resetCategory(window, category)).toEqual({ processed: 0, failed: 2 });
+  expect([states(), countChunkRows()]).toEqual([
+    ['ready 1', 'ready 1'],
+    [2, 2],
+  ]);
+
+  service.answer = () => undefined;
+  await vectorize.document(window, ids[0] ?? '');
+  expect(reason()).toBe('multiple_models');
+  expect(await vectorize.reembedAll(window)).toEqual({ processed: 2, failed: 0 });
+  expect([reason(), countChunkRows()]).toEqual(['consistent', [2, 2]]);
+  setSetting('vector_api_base', '');
+  expect(vectorize.checkModelMismatch()).toMatchObject({ mismatch: false, reason: 'config_error' });
+});
+
+test('making all anew stops where the credit ends', async () => {
+  setSetting('vector_source', 'cloud');
+  for (const name of ['a.md', 'b.md', 'c.md']) add(name, name);
+  service.answer = (request) => (request > 2 ? { status: 402 } : undefined);
+  expect(await vectorize.reembedAll(window)).toEqual({ processed: 1, failed: 1 });
+  expect(states()).toEqual(['ready 1', 'error 1', 'pending 0']);
+});
+
+test('documents deleted under a run fail and leave nothing, and the run goes on', async () => {
+  const doomed = category;
+  add('a.md', textOf(45));
+  add('b.md', 'b');
+  addDocument(doomed, 'slow to remove', Array(3000).fill({ content: '字' }));
+  category = knowledge.createCategory({ name: '其他' }).id;
+  add('c.md', 'c');
+  let deleted: Promise<boolean> | undefined;
+  service.answer = (request) => {
+    if (request === 2) deleted = knowledge.deleteCategory(doomed);
+    return undefined;
+  };
+  expect(await vectorize.all(window)).toEqual({ processed: 1, failed: 2 });
+  expect([await deleted, states(), countChunkRows()]).toEqual([true, ['ready 1'], [1, 1]]);
+  expect(service.requests).toHaveLength(3);
+});
+
+test('a run waits while the files are moved, and goes on afterwards', async () => {
+  add('a.md', textOf(45));
+  const failedBatch = new Promise((resolve) =>
+    window.onPush('vectorize:progress', (each) => each.errorCode && resolve(0)),
+  );
+  service.answer = (request) => {
+    if (request !== 2) return undefined;
+    void whileOthersWait(() => whileDatabaseIsClosed(() => failedBatch.then(() => new Promise(setImmediate))));
+    return { status: 500 };
+  };
+  expect(await vectorize.all(window)).toEqual({ processed: 1, failed: 0 });
+  expect(countChunkRows()).toEqual([45, 45]);
+});
+
+test('at the start a document whose run was cut short waits again, and the others are as they were', async () => {
+  for (const status of ['processing', 'pending', 'ready', 'error'] as const) {
+    addDocument(category, status, [{ content: status, vector: [1] }], status);
+  }
+  await startKnowledge();
+  expect(knowledge.list(category).map(({ status }) => status)).toEqual(['error', 'ready', 'pending', 'pending']);
+  expect(countChunkRows()).toEqual([2, 2]);
+});

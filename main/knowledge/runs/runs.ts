@@ -1,0 +1,67 @@
+// The runs that a page can start. They go one after the other, and so do the documents of each.
+import { setImmediate } from 'node:timers/promises';
+import type { AskingWindow } from '#common/operations';
+import type { DocumentVectorizeResult, VectorizeRunResult } from '#common/records/knowledge';
+import { writeBehindGate } from '#main/core/gate';
+import { oneAtATime } from '#main/core/oneAtATime';
+import { EmbeddingUnavailableError, embedBatch, findEmbeddingConfig, getEmbeddingConfig } from '../embedding';
+import { removeChunks } from '../library/chunks';
+import { listDocumentIds, type Scope } from '../library/documents';
+import { resetDocuments } from '../library/removal';
+import { runDocument } from './documentRun';
+import { progressOf } from './progress';
+
+const inLine = oneAtATime();
+
+export function vectorizeDocument(window: AskingWindow, id: string): Promise<DocumentVectorizeResult> {
+  return inLine(() => runDocument(id, window));
+}
+
+export const vectorizeCategory = (window: AskingWindow, categoryId: string) => runWaiting(window, { categoryId });
+export const vectorizeAll = (window: AskingWindow) => runWaiting(window, {});
+export const resetAndVectorizeCategory = (window: AskingWindow, categoryId: string) => runAnew(window, { categoryId });
+export const reembedAll = (window: AskingWindow) => runAnew(window, {}, { stopsWithoutService: true });
+
+function runWaiting(window: AskingWindow, scope: Scope): Promise<VectorizeRunResult> {
+  return inLine(async () => {
+    const ids = await writeBehindGate(() => listDocumentIds({ ...scope, statuses: ['pending', 'error'] }));
+    // What failed runs left behind goes in one pass over the full-text table, instead of one for each document.
+    if (await writeBehindGate(findEmbeddingConfig)) await removeChunks(ids);
+    return runEach(ids, window);
+  });
+}
+
+function runAnew(
+  window: AskingWindow,
+  scope: Scope,
+  { stopsWithoutService = false } = {},
+): Promise<VectorizeRunResult> {
+  return inLine(async () => {
+    const ids = await writeBehindGate(() => listDocumentIds(scope));
+    try {
+      // The old vectors were paid for: they go only when the service has shown that it makes new ones.
+      if (ids.length) await embedBatch(['test'], await writeBehindGate(getEmbeddingConfig));
+    } catch (error) {
+      const failed = stopsWithoutService ? ids.slice(0, 1) : ids;
+      for (const id of failed) progressOf(window, id).unavailable(error);
+      return { processed: 0, failed: failed.length };
+    }
+    await resetDocuments(ids);
+    return runEach(ids, window, stopsWithoutService);
+  });
+}
+
+async function runEach(ids: string[], window: AskingWindow, stopsWithoutService = false) {
+  const result: VectorizeRunResult = { processed: 0, failed: 0 };
+  for (const id of ids) {
+    try {
+      await runDocument(id, window);
+      result.processed++;
+    } catch (error) {
+      result.failed++;
+      if (stopsWithoutService && error instanceof EmbeddingUnavailableError) break;
+      await setImmediate(); // thousands may fail without ever waiting for anything
+    }
+  }
+  return result;
+}

@@ -1,0 +1,1 @@
+export const watForVite: import('vite').Plugin;
