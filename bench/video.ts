@@ -84,11 +84,11 @@ async function fillLibrary(page: Page) {
   server.stop();
 }
 
-/** Runs in the page. Asks for the picture as soon as the cards stand, and answers how long it took. */
+/** Runs in the page. Asks for the picture as soon as the stills are asked for, and answers how long it took. */
 async function pictureAmongStills(address: string): Promise<number> {
   const frame = () => new Promise(requestAnimationFrame);
   location.hash = '/video-creations';
-  while (!document.querySelector('.video-card video')) await frame();
+  while (!document.querySelector('.video-card video[src]')) await frame();
   await frame();
   const start = performance.now();
   await Object.assign(new Image(), { src: address }).decode();

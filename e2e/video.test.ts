@@ -124,6 +124,8 @@ test('the library finds a video, plays it, and saves it again when its file is g
   await choose('任务状态', '已完成');
   await details().getByText('视频 · 跑.mp4').waitFor();
   await expect.poll(() => page.locator('.video-card').count()).toBe(1);
+  const still = page.locator('.video-card video');
+  await expect.poll(() => still.evaluate((video: HTMLVideoElement) => video.videoWidth)).toBeGreaterThan(0);
   const sought = details()
     .locator('video')
     .evaluate(async (video: HTMLVideoElement) => {
