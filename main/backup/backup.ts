@@ -5,9 +5,10 @@ import { join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import type { BackupManifest, BackupRecord, BackupType } from '#common/backup';
 import { applicationVersion } from '#main/core/application';
+import { inBatches } from '#main/core/batches';
 import { DATABASE_FILE, getDataDir } from '#main/core/dataDir';
 import { snapshotDatabase } from '#main/core/store/database';
-import { readChunks } from './chunks';
+import { FILES_AT_ONCE, readChunks } from './chunks';
 import { type CollectedFile, collectDataFiles } from './collect';
 import { flushNames, getBackupDir, getStagingDir, inBackupDir, safeRemove, timestamp } from './folders';
 import { DATA_PREFIX } from './format';
@@ -80,10 +81,14 @@ async function filesAround(snapshot: string, type: BackupType, signal: AbortSign
 
 async function hashFiles(files: CollectedFile[], { token, onProgress }: Packing): Promise<HashedFile[]> {
   const hashed: HashedFile[] = [];
-  for (const [index, file] of files.entries()) {
-    token.cancelled.throwIfAborted();
-    onProgress({ phase: 'pack', current: index, total: files.length, fileName: file.relPath });
-    hashed.push(await hashFile(file, token.cancelled));
+  for await (const batch of inBatches(files, FILES_AT_ONCE)) {
+    const hashing = batch.map(async (file, index) => {
+      token.cancelled.throwIfAborted();
+      onProgress({ phase: 'pack', current: hashed.length + index, total: files.length, fileName: file.relPath });
+      return hashFile(file, token.cancelled);
+    });
+    await Promise.allSettled(hashing); // none may still hold the snapshot open when a failure removes it
+    hashed.push(...(await Promise.all(hashing)));
   }
   return hashed;
 }

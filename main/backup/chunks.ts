@@ -5,6 +5,8 @@ import { pipeline, Readable, type Transform } from 'node:stream';
 export const CHUNK_SIZE = 1 << 19;
 /** Up to here zlib works quicker on the spot than in another thread. */
 export const SMALL_FILE = 1 << 16;
+/** Small files take longer to ask for than to read, so several are asked for together. */
+export const FILES_AT_ONCE = 8;
 
 export type Bytes = Iterable<Buffer> | AsyncIterable<Buffer>;
 

@@ -1,11 +1,13 @@
 // Which files of the data directory belong in an archive.
-import { existsSync } from 'node:fs';
+import { existsSync, type Stats } from 'node:fs';
 import { lstat, readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BackupType } from '#common/backup';
+import { inBatches } from '#main/core/batches';
 import { DATABASE_FILE, INSTALLATION_FILES } from '#main/core/dataDir';
 import { isBesideName } from '#main/core/files';
 import { isPathUnder } from '#main/core/paths';
+import { FILES_AT_ONCE } from './chunks';
 import { BACKUP_DIR } from './folders';
 import { pathFault } from './format';
 
@@ -38,29 +40,30 @@ export async function collectDataFiles(
   const files: CollectedFile[] = [];
 
   async function walk(folder: string, prefix: string) {
-    for (const name of await readdir(folder)) {
+    const names = (await readdir(folder)).filter((name) => !isExcluded(name, !prefix));
+    for await (const batch of inBatches(names, FILES_AT_ONCE)) {
       if (signal.aborted) return;
-      if (isExcluded(name, !prefix)) continue;
-      const relPath = prefix + name;
-      await visit(join(folder, name), relPath).catch((error) => leaveOut(relPath, error));
+      const entries = batch.map((name) => ({ relPath: prefix + name, absPath: join(folder, name) }));
+      const found = await Promise.all(entries.map((entry) => lookAt(entry, dataDir).catch(leaveOut(entry))));
+      for (const [index, entry] of entries.entries()) {
+        if (found[index]?.isFile()) files.push(entry);
+        if (found[index]?.isDirectory()) await walk(entry.absPath, `${entry.relPath}/`).catch(leaveOut(entry));
+      }
     }
-  }
-
-  async function visit(absPath: string, relPath: string) {
-    if (pathFault(relPath, dataDir)) throw new Error('A restore would refuse its name');
-    let stats = await lstat(absPath);
-    // Somebody has moved a folder to another disk. A link that leads back here would bring everything excluded along.
-    if (stats.isSymbolicLink() && !relPath.includes('/')) {
-      if (!isPathUnder(await realpath(dataDir), await realpath(absPath))) stats = await stat(absPath);
-    }
-    if (stats.isDirectory()) await walk(absPath, `${relPath}/`);
-    else if (stats.isFile()) files.push({ relPath, absPath });
   }
 
   await walk(dataDir, ''); // an unreadable data directory fails the backup: it is not an empty one
   return files;
 }
 
-function leaveOut(relPath: string, error: Error): void {
-  console.warn('[backup] left out:', relPath, error.message);
+async function lookAt({ relPath, absPath }: CollectedFile, dataDir: string): Promise<Stats> {
+  if (pathFault(relPath, dataDir)) throw new Error('A restore would refuse its name');
+  const stats = await lstat(absPath);
+  if (!stats.isSymbolicLink() || relPath.includes('/')) return stats;
+  // Somebody has moved a folder to another disk. A link that leads back here would bring everything excluded along.
+  return isPathUnder(await realpath(dataDir), await realpath(absPath)) ? stats : stat(absPath);
+}
+
+function leaveOut({ relPath }: CollectedFile) {
+  return (error: Error) => void console.warn('[backup] left out:', relPath, error.message);
 }

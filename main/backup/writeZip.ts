@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { crc32, createDeflateRaw, deflateRawSync } from 'node:zlib';
 import type { BackupManifest } from '#common/backup';
-import { type Bytes, CHUNK_SIZE, chunkWriter, readChunks, SMALL_FILE, through } from './chunks';
+import { type Bytes, CHUNK_SIZE, chunkWriter, FILES_AT_ONCE, readChunks, SMALL_FILE, through } from './chunks';
 import type { CollectedFile } from './collect';
 import { DATA_PREFIX, MANIFEST_NAME } from './format';
 import type { OnProgress } from './task';
@@ -14,6 +14,7 @@ export const STORED_TYPES = [
   ...['.mp4', '.m4a', '.m4v', '.mov', '.webm', '.mkv', '.mp3', '.ogg', '.flac'],
   ...['.zip', '.gz', '.tgz', '.xz', '.bz2', '.7z', '.rar', '.docx', '.xlsx', '.pptx', '.woff2'],
 ];
+const isStored = (name: string) => STORED_TYPES.includes(extname(name).toLowerCase());
 const [STORE, DEFLATE] = [0, 8];
 
 /** A file as the hashing found it. */
@@ -25,7 +26,14 @@ export interface HashedFile extends CollectedFile {
   isExecutable: boolean;
 }
 
+/** What stands in the archive for a file: a small one whole, a large one as it is read */
+type Content = Uint8Array | AsyncIterable<Buffer>;
 type EntryFacts = Pick<HashedFile, 'size' | 'crc32' | 'modified' | 'isExecutable'>;
+
+interface Source {
+  file: HashedFile;
+  bytes: AsyncIterable<Buffer>;
+}
 
 interface ZipContents {
   manifest: BackupManifest;
@@ -36,35 +44,48 @@ interface ZipContents {
 
 /** Done when the archive is whole and on the disk. */
 export async function writeZip(path: string, { manifest, files, signal, onProgress }: ZipContents): Promise<void> {
-  const { ZipWriter } = await import('@zip.js/zip.js/lib/zip-core-writer.js');
+  const { Uint8ArrayReader, ZipWriter } = await import('@zip.js/zip.js/lib/zip-core.js');
+  const sources = files.map((file) => ({ file, bytes: readAsHashed(file, signal) }));
   const output = await open(path, 'w');
   try {
     const { write, end } = chunkWriter(output);
     const zip = new ZipWriter(new WritableStream({ write }), { useWebWorkers: false });
 
-    function add(name: string, bytes: Bytes, facts: EntryFacts) {
-      const isStored = STORED_TYPES.includes(extname(name).toLowerCase());
-      return zip.add(name, ReadableStream.from(isStored ? bytes : deflate(bytes, facts.size)), {
-        passThrough: true,
-        compressionMethod: isStored ? STORE : DEFLATE,
-        uncompressedSize: facts.size,
-        crc32: facts.crc32,
-        lastModDate: facts.modified,
-        executable: facts.isExecutable,
-      });
+    function add(name: string, content: Content, facts: EntryFacts) {
+      return zip.add(
+        name,
+        content instanceof Uint8Array ? new Uint8ArrayReader(content) : ReadableStream.from(content),
+        {
+          passThrough: true,
+          compressionMethod: isStored(name) ? STORE : DEFLATE,
+          uncompressedSize: facts.size,
+          crc32: facts.crc32,
+          lastModDate: facts.modified,
+          executable: facts.isExecutable,
+        },
+      );
     }
 
     const text = Buffer.from(JSON.stringify(manifest, null, 2));
     const modified = new Date(manifest.createdAt);
-    await add(MANIFEST_NAME, [text], { size: text.length, crc32: crc32(text), modified, isExecutable: false });
+    await add(MANIFEST_NAME, deflating([text]), {
+      size: text.length,
+      crc32: crc32(text),
+      modified,
+      isExecutable: false,
+    });
+    const contentAt = readingAhead(sources);
     for (const [index, file] of files.entries()) {
       signal.throwIfAborted();
       onProgress({ phase: 'pack', current: index + 1, total: files.length, fileName: file.relPath });
-      await add(DATA_PREFIX + file.relPath, readAsHashed(file, signal), file);
+      await add(DATA_PREFIX + file.relPath, await contentAt(index), file);
     }
     await zip.close();
     await end();
     await output.datasync();
+  } catch (error) {
+    for (const { bytes } of sources) await bytes.return(undefined); // a snapshot still held open keeps its room
+    throw error;
   } finally {
     await output.close();
   }
@@ -82,12 +103,27 @@ async function* readAsHashed(file: HashedFile, signal: AbortSignal): AsyncGenera
   if (length !== file.size || checksum !== file.crc32) throw new Error(`文件在备份期间被修改，请重试：${file.relPath}`);
 }
 
-async function* deflate(bytes: Bytes, size: number): AsyncGenerator<Buffer> {
-  if (size > SMALL_FILE) {
-    yield* through(bytes, createDeflateRaw({ level: 1, chunkSize: CHUNK_SIZE }));
-    return;
-  }
+async function* deflating(bytes: Bytes): AsyncGenerator<Buffer> {
+  yield* through(bytes, createDeflateRaw({ level: 1, chunkSize: CHUNK_SIZE }));
+}
+
+async function contentOf({ file, bytes }: Source): Promise<Content> {
+  if (file.size > SMALL_FILE) return isStored(file.relPath) ? bytes : deflating(bytes);
   const chunks: Buffer[] = [];
   for await (const chunk of bytes) chunks.push(chunk);
-  yield deflateRawSync(Buffer.concat(chunks), { level: 1 });
+  const whole = Buffer.concat(chunks);
+  return new Uint8Array(isStored(file.relPath) ? whole : deflateRawSync(whole, { level: 1 }));
+}
+
+/** The files' contents, to be asked for in their order. The small ones that come next are read meanwhile. */
+function readingAhead(sources: Source[]): (index: number) => Promise<Content> {
+  const coming: Promise<Content>[] = [];
+  return (index) => {
+    for (const source of sources.slice(index + coming.length, index + FILES_AT_ONCE)) {
+      const content = contentOf(source);
+      content.catch(() => {}); // its failure counts when its turn comes
+      coming.push(content);
+    }
+    return coming.shift() as Promise<Content>;
+  };
 }
