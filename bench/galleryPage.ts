@@ -66,14 +66,15 @@ async function turnPage(count: number): Promise<{ value: number; reference: numb
   return { value, reference };
 }
 
-async function turnPages(page: Page, paths: string[]) {
+/** Of any list of `figure`s with a pager, whose thumbnails are made beforehand */
+export async function turnPages(page: Page, paths: string[], pageSize = PAGE) {
   await page.evaluate((all) => api.imageGen.invoke('preloadThumbnails', all), paths);
   await page
     .locator('figure img')
-    .nth(PAGE - 1)
+    .nth(pageSize - 1)
     .waitFor();
   const turns: { value: number; reference: number }[] = [];
-  for (let turn = 0; turn < TURNS; turn++) turns.push(await page.evaluate(turnPage, PAGE));
+  for (let turn = 0; turn < TURNS; turn++) turns.push(await page.evaluate(turnPage, pageSize));
   return { value: median(turns.map(({ value }) => value)), reference: median(turns.map(({ reference }) => reference)) };
 }
 

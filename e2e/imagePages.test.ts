@@ -125,6 +125,8 @@ test('a failed picture tells why, and is made again from its record with the ref
   await button('查看大图').click();
   await button('查看参考图 1').waitFor();
   await page.keyboard.press('Escape');
+  await button('重新生成', dialog('创作详情')).click();
+  await button('取消', dialog('重新生成')).click();
   await button('使用提示词').click();
   await page.getByText('1 / 10').waitFor();
 });

@@ -2,43 +2,16 @@
 import type { CloudActionResult } from '#common/cloud/templates';
 import { listOf, membersOf, numberOf, textOf } from '#common/loose';
 import type { CreativeTemplate, TemplateSubmitRequest } from '#common/records/creativeTemplate';
-import { cloudUrl, fetchWithCloudAuth, getCloudToken } from '#main/cloud/cloudLogin';
-import { describeFetchError, type RequestOptions } from '#main/core/http';
+import { getCloudToken } from '#main/cloud/cloudLogin';
+import { type Answer, askCloud, contributionRefusalOf, toResult } from '#main/cloud/contributions';
 import { buildSubmissionForm } from './submissionForm';
 import { getTemplate, updateTemplateSubmissionState } from './templates';
 
+const PATH = '/client/creative-templates';
 const MAX_STATUS_IDS = 100;
-
-interface Answer {
-  status: number;
-  ok: boolean;
-  data: Record<string, unknown>;
-}
-
-/** These actions never reject: whatever goes wrong becomes the result's `error`. */
-async function toResult(action: () => Promise<CloudActionResult>): Promise<CloudActionResult> {
-  return action().catch((error: Error) => ({ ok: false, error: error.message }));
-}
-
-async function askCloud(path: string, options: RequestOptions, reason: string): Promise<Answer> {
-  try {
-    const response = await fetchWithCloudAuth(cloudUrl(`/client/creative-templates/${path}`), options, reason);
-    return { status: response.status, ok: response.ok, data: membersOf(await response.json().catch(() => null)) };
-  } catch (cause) {
-    throw new Error(`网络请求失败：${describeFetchError(cause) || '未知错误'}`, { cause });
-  }
-}
 
 function reasonOf({ status, data }: Answer): string {
   return textOf(data.message) || textOf(data.error) || `HTTP ${status}`;
-}
-
-function submissionReasonOf(answer: Answer): string {
-  const { status, data } = answer;
-  if (status === 401) return '登录已过期，请重新登录';
-  if (status === 403) return textOf(data.message) || '当前账号未开启灵感投稿权限';
-  if (status === 422) return textOf(listOf(Object.values(membersOf(data.details))[0])[0]) || '参数校验失败';
-  return reasonOf(answer);
 }
 
 function requireTemplate(id: string): CreativeTemplate {
@@ -56,9 +29,9 @@ export function submitCreativeTemplate(request: TemplateSubmitRequest): Promise<
     if (!template.prompt_template.trim()) throw new Error('模板提示词不能为空');
 
     const { form, compressed } = await buildSubmissionForm(template, request.cloudCategoryId);
-    const answer = await askCloud('submit', { method: 'POST', body: form }, '创意模板投稿 401');
+    const answer = await askCloud(`${PATH}/submit`, { method: 'POST', body: form }, '创意模板投稿 401');
     const { ok, status, data } = answer;
-    if (!ok && status !== 409) throw new Error(submissionReasonOf(answer));
+    if (!ok && status !== 409) throw new Error(contributionRefusalOf(answer) ?? reasonOf(answer));
     updateTemplateSubmissionState(template.id, {
       cloudTemplateId: numberOf(data.cloud_template_id),
       status: textOf(data.submission_status) || 'pending',
@@ -75,7 +48,7 @@ export function syncCreativeTemplateSubmissionStatus(templateIds: string[]): Pro
     if (!ids.length) return { ok: true, items: [] };
 
     const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify({ ids }) };
-    const answer = await askCloud('status-batch', request, '创意模板投稿状态 401');
+    const answer = await askCloud(`${PATH}/status-batch`, request, '创意模板投稿状态 401');
     if (!answer.ok) throw new Error(reasonOf(answer));
     const items = listOf(answer.data.items);
     for (const item of items.map(membersOf)) {
@@ -95,7 +68,7 @@ export function withdrawCreativeTemplateSubmission(templateId: string): Promise<
   return toResult(async () => {
     if (!getCloudToken()) throw new Error('未登录云端账号');
     const { id } = requireTemplate(templateId);
-    const answer = await askCloud(`${encodeURIComponent(id)}/submit`, { method: 'DELETE' }, '创意模板撤回 401');
+    const answer = await askCloud(`${PATH}/${encodeURIComponent(id)}/submit`, { method: 'DELETE' }, '创意模板撤回 401');
     if (!answer.ok) throw new Error(reasonOf(answer));
     updateTemplateSubmissionState(id, { status: 'withdrawn' });
     return { ok: true, data: answer.data };
