@@ -178,6 +178,20 @@ test('a creation is found by its prompt, shared with its references, and taken b
   await expect.poll(() => prompt.inputValue(), PATIENT).toBe('水彩风格');
 });
 
+test('the gallery hands over a picture at full size, and its picker adds a reduced one', async () => {
+  await openAddress(page, '/gallery');
+  await button('作为参考图生图').first().click();
+  await page.getByText('1 / 10').waitFor();
+  await button('图库').click();
+  await dialog('从图库选择').locator('img').first().click();
+  await button('确定').click();
+  const references = page.getByRole('region', { name: '参考图' }).locator('img');
+  const widths = () => references.evaluateAll((all: HTMLImageElement[]) => all.map((each) => each.naturalWidth));
+  await expect.poll(async () => (await widths()).filter(Boolean).length, PATIENT).toBe(2);
+  expect(await references.first().getAttribute('src')).toMatch(/^data:image\/png/);
+  expect(await references.last().getAttribute('src')).toMatch(/^data:image\/jpeg/);
+});
+
 test('a picture whose file is gone cannot be copied, but deleted', async () => {
   await finished(5);
   await button('删除', cards().filter({ has: button('详情') })).click(); // the first try of the batch

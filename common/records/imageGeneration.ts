@@ -57,6 +57,8 @@ export interface GenerateImagesOptions {
   /** With these the file goes into the folder of a canvas project, named after its node. */
   canvasProjectId?: string;
   canvasNodeId?: string;
+  /** The records in answer and events come without the references, which each of them would repeat. */
+  omitRefImages?: boolean;
   /** Named in every progress event. */
   progressContext?: Partial<Pick<GenerationRun, 'source' | 'conversationId' | 'requestId'>>;
 }

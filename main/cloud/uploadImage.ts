@@ -34,7 +34,7 @@ interface Picture {
   mime: string;
 }
 
-export interface UploadImage {
+interface UploadImage {
   blob: Blob;
   ext: string;
   /** It became a JPEG in order to fit. */

@@ -32,7 +32,7 @@ async function readStart(path: string): Promise<Uint8Array> {
 
 const JPEG_QUALITIES = [85, 70, 55];
 
-export type FittedImage = { bytes: Uint8Array; compressed: boolean } | { error: 'cannot_decode' | 'still_too_large' };
+type FittedImage = { bytes: Uint8Array; compressed: boolean } | { error: 'cannot_decode' | 'still_too_large' };
 
 /**
  * Brings a picture under a size limit. One that fits stays as it is, unread; a larger one becomes the best JPEG that

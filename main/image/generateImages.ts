@@ -23,6 +23,7 @@ interface Run {
   providerId: string;
   order: ImageOrder;
   output: OutputContext;
+  omitRefImages?: boolean;
   report(step: ImageGenStep): void;
 }
 
@@ -50,6 +51,7 @@ export async function generateImages(
     providerId: options.modelProviderId,
     order: { modelId, prompt, size, tierId, quality, refImages: [...(options.refImages ?? [])], mask, timing },
     output: { sessionId, canvasProjectId, canvasNodeId },
+    omitRefImages: options.omitRefImages,
     report: createReporter(window, { sessionId, total }, options.progressContext),
   };
   const pictures = Array.from({ length: total }, (_, index) => ({ index, genId: randomUUID() }));
@@ -140,7 +142,7 @@ async function fail(run: Run, picture: Picture, cause: unknown): Promise<void> {
 }
 
 /** The reference pictures are still at hand, and need not be read again. */
-function readBack({ order }: Run, { genId }: Picture): ImageGeneration | undefined {
+function readBack({ order, omitRefImages }: Run, { genId }: Picture): ImageGeneration | undefined {
   const listed = getListedGeneration(genId);
-  return listed && { ...listed, ref_images: order.refImages };
+  return listed && { ...listed, ref_images: omitRefImages ? [] : order.refImages };
 }

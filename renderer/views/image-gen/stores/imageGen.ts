@@ -70,7 +70,7 @@ export const useImageGenStore = defineStore('imageGen', () => {
   async function generate(options: GenerateImagesOptions) {
     lastError.value = '';
     try {
-      const records = await api.imageGen.invoke('generate', copyOf(options));
+      const records = await api.imageGen.invoke('generate', { ...copyOf(options), omitRefImages: true });
       refreshBalances(options.modelProviderId);
       return records;
     } catch (error) {
