@@ -24,6 +24,7 @@ function toWidgetEdge(edge: CanvasEdge, open: OpenProject): Edge {
     sourceHandle: edge.source_handle,
     target: edge.target_node_id,
     targetHandle: edge.target_handle,
+    domAttributes: { tabindex: 0 }, // the widget's own "tabIndex" means nothing in an SVG
     ariaLabel: `连线：${labelOf(edge.source_node_id)} 到 ${labelOf(edge.target_node_id)}`,
   };
 }
