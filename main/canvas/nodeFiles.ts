@@ -49,7 +49,7 @@ async function replaceNodeFiles(projectId: string, nodeId: string, files: NewFil
   pathIn(folder, nodeId);
   const planned = files.map(({ suffix, write }) => {
     const name = `${nodeId}_${suffix}`;
-    return { name, write, target: pathIn(folder, name), temporary: join(folder, `~${randomUUID()}.tmp`) };
+    return { name, write, target: pathIn(folder, name), temporary: pathIn(folder, `~${randomUUID()}-${name}`) };
   });
   getProjectImageDir(projectId);
   try {

@@ -1,0 +1,123 @@
+// A large canvas in the editor, beside the same widget with plain cards.
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { root } from '#e2e/application';
+import { CLOUD_MODELS, type Layout, layOut } from '#e2e/canvasPages';
+import { openAddress, startSignedIn } from '#e2e/signedIn';
+import { importProjects } from '#main/canvas/exchange/importProjects';
+import { openAndMove, type Shown, watchOneRun } from './canvas/inPage';
+import { median, medianTime, useTemporaryStore } from './tools';
+
+const NODES = 300;
+const ROUNDS = 5;
+
+/** Chains of six nodes and eight edges, one node of each type that has a card */
+function largeLayout(count: number): Required<Layout> {
+  const TYPES = ['textInput', 'aiText', 'refImage', 'text2img', 'img2img', 'imageResult'];
+  const CHAIN = [
+    [0, 1, 'input'],
+    [0, 3, 'text-input'],
+    [1, 3, 'text-input'],
+    [1, 4, 'text-input'],
+    [2, 3, 'image-input'],
+    [2, 4, 'image-input'],
+    [3, 4, 'image-input'],
+    [4, 5, 'input'],
+  ] as const;
+  const nodes = Array.from({ length: count }, (_, index): Layout['nodes'][number] => {
+    const data = { text: '一把青瓷茶壶，放在木桌上，自然光' };
+    return [TYPES[index % 6] as string, (index % 24) * 320, Math.floor(index / 24) * 420, data];
+  });
+  const edges = Array.from({ length: count / 6 }, (_, chain) =>
+    CHAIN.map(([from, to, handle]): [number, number, string] => [chain * 6 + from, chain * 6 + to, handle]),
+  );
+  return { project: { title: '大画布', ...CLOUD_MODELS }, nodes, edges: edges.flat() };
+}
+
+async function addPlainGraph(page: Page, { nodes, edges }: Required<Layout>): Promise<Shown> {
+  const { outputFiles } = await build({
+    entryPoints: [join(root, 'bench/canvas/plainGraph.ts')],
+    bundle: true,
+    minify: true,
+    write: false,
+    define: { __VUE_OPTIONS_API__: 'true', __VUE_PROD_DEVTOOLS__: 'false' },
+  });
+  await page.evaluate(outputFiles[0]?.text ?? '');
+  return {
+    plain: [
+      nodes.map(([, x, y], index) => ({ id: `${index}`, position: { x, y } })),
+      edges.map(([source, target], index) => ({ id: `edge-${index}`, source: `${source}`, target: `${target}` })),
+    ],
+  };
+}
+
+async function measureEditor() {
+  const { page, cloud, stop } = await startSignedIn();
+  await cloud.control('PATCH /timing', { image_ms: 0 });
+  await page.setViewportSize({ width: 1280, height: 800 });
+  const layout = largeLayout(NODES);
+  const editor = { address: `/canvas/${await layOut(page, layout)}` };
+  const plain = await addPlainGraph(page, layout);
+  await page.evaluate(openAndMove, [editor, NODES] as const); // loads the code and the widget's styles
+
+  const rounds = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const ours = await page.evaluate(openAndMove, [editor, NODES] as const);
+    rounds.push({ ours, plain: await page.evaluate(openAndMove, [plain, NODES] as const) });
+  }
+  await openAddress(page, editor.address);
+  await page.locator('.vue-flow__transformationpane[style*="scale(0."]').waitFor({ state: 'attached' });
+  await page.evaluate(() => new Promise((idle) => requestIdleCallback(idle)));
+  const arrival = await page.evaluate(watchOneRun);
+  await stop();
+  return { rounds, arrival };
+}
+
+let measured: ReturnType<typeof measureEditor> | undefined;
+function inEditor() {
+  measured ??= measureEditor();
+  return measured;
+}
+
+const besidePlainCards = (what: 'opening' | 'dragging' | 'panning', aim: string) => async () => {
+  const { rounds } = await inEditor();
+  const value = median(rounds.map(({ ours }) => ours[what]));
+  return { value, reference: median(rounds.map(({ plain }) => plain[what])), unit: 'ms', aim };
+};
+
+function importing() {
+  useTemporaryStore();
+  const nodes = largeLayout(500).nodes.map(([type, position_x, position_y, data]) => ({
+    type,
+    position_x,
+    position_y,
+    data,
+  }));
+  const edges = Array.from({ length: 800 }, (_, index) => ({
+    source_node_index: index % 500,
+    target_node_index: (index + 1) % 500,
+    source_handle: 'output',
+    target_handle: 'input',
+  }));
+  const text = JSON.stringify({ schemaVersion: 1, projects: [{ title: '大画布', nodes, edges }] }, null, 2);
+  return { value: medianTime(5, () => importProjects(JSON.parse(text))), unit: 'ms', aim: 'at most 200 ms' };
+}
+
+export const measurements = [
+  {
+    name: `opening a canvas of ${NODES} nodes until all cards stand`,
+    run: besidePlainCards('opening', 'at most 3 times'),
+  },
+  { name: 'a frame while a node is dragged on it', run: besidePlainCards('dragging', 'at most 1.5 times') },
+  { name: 'a frame while it is panned', run: besidePlainCards('panning', 'at most 1.5 times') },
+  {
+    name: 'the longest task while a status and a result arrive at one node',
+    run: async () => ({ value: (await inEditor()).arrival.longest, unit: 'ms', aim: 'at most 50 ms' }),
+  },
+  {
+    name: 'cards that change meanwhile',
+    run: async () => ({ value: (await inEditor()).arrival.cards, unit: 'cards', aim: '1' }),
+  },
+  { name: 'the block of the back end while a project of 500 nodes and 800 edges comes in', run: importing },
+];

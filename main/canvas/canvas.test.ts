@@ -1,0 +1,140 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { getDatabase } from '#main/core/store/database';
+import { addToCreation } from '#main/gallery/archive';
+import { getItem } from '#main/gallery/items';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { getDeletedGenerationIds } from '#main/video/library';
+import { canvasOperations as canvas } from './operations';
+
+const dataDir = useTemporaryUserData();
+afterEach(() => void vi.useRealTimers());
+
+const picture = (subtype = 'png', content = 'picture') => `data:image/${subtype};base64,${btoa(content)}`;
+const read = (path: string) => readFileSync(join(dataDir, path), 'utf8');
+
+function newProject() {
+  const { id } = canvas.createProject({});
+  const addNode = () =>
+    canvas.createNode(id, { type: 'textInput', position_x: 0, position_y: 0, data: { text: 'a' } }).id;
+  const connect = (source_node_id: string, target_node_id: string) =>
+    canvas.createEdge(id, { source_node_id, source_handle: 'output', target_node_id, target_handle: 'input' }).id;
+  return { id, addNode, connect, files: () => readdirSync(join(dataDir, 'canvas', id)).sort() };
+}
+
+test('a new project takes defaults; an update takes its values as they are', () => {
+  const project = canvas.createProject({ concurrency: 0, system_prompt: '暖色' });
+  expect(project).toMatchObject({ title: 'New Canvas', concurrency: 1, layout_direction: 'LR', vision_model_id: '' });
+  const changed = canvas.updateProject(project.id, { title: '', concurrency: 0, layout_direction: 'TB' });
+  expect(changed).toMatchObject({ title: '', concurrency: 0, layout_direction: 'TB', system_prompt: '暖色' });
+  expect(canvas.updateProject(project.id, {})?.layout_direction).toBe('TB');
+  expect(canvas.updateProject(project.id, { layout_direction: 'tb' as 'TB' })?.layout_direction).toBe('LR');
+  expect(canvas.updateProject('none', { title: 'x' })).toBeNull();
+});
+
+test('what is made in one millisecond keeps its order, and only real changes move a project up', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { id, addNode, connect } = newProject();
+  const nodes = Array.from({ length: 8 }, addNode);
+  const [first = '', second = ''] = nodes;
+  const edges = nodes.map((node) => connect(node, first));
+  expect(canvas.listNodes(id).map((node) => node.id)).toEqual(nodes);
+  expect(canvas.listEdges(id).map((edge) => edge.id)).toEqual(edges);
+
+  const moves = (write: () => unknown) => {
+    vi.advanceTimersByTime(1000);
+    write();
+    return canvas.getProject(id)?.updated_at === new Date().toISOString();
+  };
+  expect(moves(() => canvas.updateNodePositions([{ id: first, position_x: 5, position_y: 6 }]))).toBe(false);
+  expect(moves(() => canvas.updateNode(first, {}))).toBe(false);
+  expect(moves(() => canvas.createCharacter(id))).toBe(false);
+  expect(moves(() => expect(() => connect(first, 'none')).toThrow('FOREIGN KEY'))).toBe(false);
+  expect(moves(() => canvas.updateNode(first, { data: { size: '3:2' } }))).toBe(true);
+  expect(moves(() => canvas.deleteEdge(edges[7] ?? ''))).toBe(true);
+  expect(canvas.getNode(first)).toMatchObject({ position_x: 5, position_y: 6, width: 240 });
+  expect(canvas.getNode(first)?.data).toEqual({ size: '3:2' });
+
+  canvas.saveProjectState(newProject().id, [{ id: second, position_x: 9, position_y: 9, data: {} }]);
+  expect(canvas.getNode(second)).toMatchObject({ position_x: 0, data: { text: 'a' } });
+  expect(moves(() => canvas.deleteNode(first))).toBe(true);
+  expect(canvas.listEdges(id)).toEqual([]);
+});
+
+test('a save replaces the files of its node, and of no other', async () => {
+  const { id, files } = newProject();
+  const neighbour = await canvas.saveNodeImage(id, 'n1', picture('svg+xml'));
+  await canvas.saveNodeImage(id, 'n', picture());
+  const { image_path } = await canvas.saveNodeImage(id, 'n', picture('JPEG', 'second'));
+  expect(image_path).toMatch(new RegExp(`^canvas/${id}/n_\\d+\\.jpg$`));
+  expect([read(image_path), files().length]).toEqual(['second', 2]);
+
+  const frames = [
+    { id: 'f0', dataUrl: picture() },
+    { id: 'f1', dataUrl: '' },
+    { id: 'f2', dataUrl: picture('webp') },
+  ];
+  expect((await canvas.saveNodeFrames(id, 'n', frames)).map((frame) => frame.id)).toEqual(['f0', 'f2']);
+  expect(files()).toEqual([expect.stringMatching(/^n1_\d+\.png$/), 'n_f0.png', 'n_f2.webp']);
+  await canvas.saveNodeFrames(id, 'n', []);
+  expect(files().map((name) => `canvas/${id}/${name}`)).toEqual([neighbour.image_path]);
+});
+
+test("a save that fails costs nothing, and a node's own file can be its source", async () => {
+  const { id, files } = newProject();
+  writeFileSync(join(dataDir, '片头.MOV'), 'video');
+  const first = await canvas.saveNodeVideo(id, 'n', join(dataDir, '片头.MOV'));
+  const before = files();
+  const good = { id: 'f0', dataUrl: picture() };
+
+  await expect(canvas.saveNodeImage(id, 'n', 'data:text/plain;base64,AA==')).rejects.toThrow('Invalid data URL');
+  await expect(canvas.saveNodeFrames(id, 'n', [good, { id: 'f1', dataUrl: 'x' }])).rejects.toThrow('Invalid data URL');
+  await expect(canvas.saveNodeFrames(id, 'n', [good, { ...good, id: '/../x' }])).rejects.toThrow('Invalid file name');
+  await expect(canvas.saveNodeFrames(id, 'n', [good, { ...good, id: 'x'.repeat(300) }])).rejects.toThrow();
+  await expect(canvas.saveNodeVideo(id, 'n', join(dataDir, 'gone.mp4'))).rejects.toThrow('源视频文件不存在');
+  await expect(canvas.saveNodeVideo(id, 'n', dataDir)).rejects.toThrow(); // a folder cannot be copied
+  expect(files()).toEqual(before);
+
+  const again = await canvas.saveNodeVideo(id, 'n', join(dataDir, first.video_path));
+  expect([read(again.video_path), files()]).toEqual(['video', [expect.stringMatching(/^n_\d+\.mov$/)]]);
+});
+
+test.each([
+  { what: 'node', remove: (_project: string, node: string) => canvas.deleteNode(node) },
+  { what: 'project', remove: (project: string) => canvas.deleteProject(project) },
+])('a deleted $what takes its files, gallery records and videos with it', async ({ what, remove }) => {
+  const { id, addNode } = newProject();
+  const node = addNode();
+  const { image_path } = await canvas.saveNodeImage(id, node, picture());
+  const filed = addToCreation(join(dataDir, image_path))?.id ?? '';
+  expect(getItem(filed)).not.toBeNull();
+  getDatabase()
+    .prepare('INSERT INTO video_generations (id, canvas_project_id, canvas_node_id) VALUES (?, ?, ?)')
+    .run(what, id, node);
+  canvas.createCharacter(id, { name: '小林' });
+
+  expect([await remove(id, node), await remove(id, node)]).toEqual([true, false]);
+  expect([existsSync(join(dataDir, image_path)), getItem(filed)]).toEqual([false, null]);
+  expect(getDeletedGenerationIds([what])).toEqual([what]);
+  expect(canvas.listCharacters(id)).toHaveLength(what === 'node' ? 1 : 0);
+});
+
+test.each(['', '..', '../images'])('the id "%s" deletes no folder', async (id) => {
+  for (const folder of ['canvas', 'images']) mkdirSync(join(dataDir, folder), { recursive: true });
+  await expect(canvas.deleteProject(id)).rejects.toThrow('Invalid file name');
+  expect(readdirSync(dataDir)).toEqual(expect.arrayContaining(['canvas', 'images']));
+});
+
+test('cloned characters keep their order and have pictures of their own', async () => {
+  const [source, target] = [newProject(), newProject()];
+  const { image_path } = await canvas.saveNodeImage(source.id, 'n', picture('gif', 'face'));
+  canvas.createCharacter(source.id, { name: '骑士', ref_image_path: 'canvas/gone.png' });
+  const { id } = canvas.createCharacter(source.id, { name: '小林', ref_image_path: image_path });
+
+  const [newest, oldest] = await canvas.cloneCharacters(source.id, target.id);
+  await canvas.deleteProject(source.id);
+  expect(newest?.old_id).toBe(id);
+  expect([read(newest?.ref_image_path ?? ''), oldest?.ref_image_path]).toEqual(['face', '']);
+  expect(canvas.listCharacters(target.id).map(({ name }) => name)).toEqual(['小林', '骑士']);
+});

@@ -1,0 +1,137 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { NodeData } from '#common/records/canvas';
+import { runWorkflow } from '../engine/runs';
+import { heldModel, startTestBackEnd } from '../testing';
+import { useCanvasStore } from './canvasStore';
+import type { OpenProject } from './openProject';
+
+let backEnd: ReturnType<typeof startTestBackEnd>;
+let store: ReturnType<typeof useCanvasStore>;
+const load = async (id: string) => (await store.loadProject(id)) as OpenProject;
+
+beforeEach(() => {
+  setActivePinia(createPinia());
+  const readFileBase64 = async (_: string, path: string) =>
+    path.includes('gone') ? Promise.reject(new Error()) : 'AA';
+  backEnd = startTestBackEnd({ dataDir: { get: async () => '/data' }, chat: { invoke: readFileBase64 } });
+  store = useCanvasStore();
+});
+
+const addChain = () =>
+  backEnd.add({
+    nodes: { text: ['textInput', { text: '猫' }], first: ['aiText'], second: ['aiText'] },
+    edges: [
+      ['text', 'first', 'input'],
+      ['first', 'second', 'input'],
+    ],
+  });
+
+test('nodes that a closed window left running or blocked can be run again', async () => {
+  const statuses = ['running', 'blocked', 'error'] as const;
+  const nodes = Object.fromEntries(
+    statuses.map((status) => [status, ['aiText', { status, error: '原因' }] as [string, NodeData]]),
+  );
+  const open = await load(backEnd.add({ nodes }));
+  const expected = [
+    { status: 'idle', error: '' },
+    { status: 'idle', error: '' },
+    { status: 'error', error: '原因' },
+  ];
+  expect(open.nodes.map(({ data }) => data)).toEqual(expected);
+  expect(statuses.map(backEnd.stored)).toEqual(expected);
+});
+
+test('a load that fails, finds nothing or is overtaken changes nothing', async () => {
+  const [slow, quick] = [addChain(), backEnd.add({ nodes: {} })];
+  const loads = await Promise.all([store.loadProject(slow), store.loadProject(quick), store.loadProject(quick)]);
+  expect(loads.map((open) => open?.project.id)).toEqual([undefined, undefined, quick]);
+  expect(await store.loadProject('none')).toBeUndefined();
+  backEnd.operations.listEdges = () => Promise.reject(new Error('坏了'));
+  await expect(store.loadProject(slow)).rejects.toThrow('坏了');
+  expect(store.currentProject?.id).toBe(quick);
+});
+
+test('a run keeps its own project, live, while another one is shown', async () => {
+  const id = addChain();
+  const model = heldModel();
+  const callModel = vi.fn(model.services.callModel);
+  const run = runWorkflow(await load(id), { ...model.services, callModel });
+  await model.called('猫');
+  await load(backEnd.add({ project: { text_model_id: 'foreign' }, nodes: {} }));
+  await store.updateProject(id, { text_model_id: 'changed' });
+  await model.answer('猫');
+  await model.called('猫!');
+
+  const again = await load(id);
+  expect(again.getNode('second')?.data.status).toBe('running');
+  await model.answer('猫!');
+  await run;
+  expect(again.getNode('second')?.data.result).toBe('猫!!');
+  expect(callModel.mock.calls.map(([{ modelId }]) => modelId)).toEqual(['writer', 'changed']);
+});
+
+test('nothing more of a deleted project starts', async () => {
+  const id = addChain();
+  const model = heldModel();
+  const run = runWorkflow(await load(id), model.services);
+  await model.called('猫');
+  await load(backEnd.add({ nodes: {} }));
+  await store.deleteProject(id);
+  expect(await store.loadProject(id)).toBeUndefined();
+  await model.answer('猫');
+  await run;
+  expect(model.asked()).toEqual(['猫']);
+});
+
+test('writes to a node add up, store no view keys, and are left out when they change nothing', async () => {
+  const open = await load(
+    backEnd.add({ nodes: { a: ['aiText', { text: '旧', system_prompt: '', locked: true } as NodeData] } }),
+  );
+  backEnd.invoke.mockClear();
+  await open.patchNodeData('a', { text: '旧' }, ['result']);
+  expect(backEnd.invoke).not.toHaveBeenCalled();
+
+  backEnd.invoke.mockRejectedValueOnce(new Error('磁盘已满'));
+  const writes = await Promise.allSettled([
+    open.patchNodeData('a', { text: '丢了' }),
+    open.patchNodeData('a', { result: '新' }),
+    open.patchNodeData('a', { status: 'done' }, ['system_prompt']),
+  ]);
+  expect(writes.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
+  expect(backEnd.stored('a')).toEqual({ text: '旧', result: '新', status: 'done' });
+});
+
+test('a duplicate has the settings and edges of its original, and none of its results or files', async () => {
+  const id = backEnd.add({
+    project: { title: '茶', concurrency: 3 },
+    nodes: {
+      rewrite: ['aiText', { system_prompt: '', result: '结果', status: 'done' }],
+      picture: ['text2img', { tier_id: '4k', result_path: 'original/a.png' }],
+      plan: ['quickOrchestrator', { count: 0, detail_count: 0, created_node_ids: ['picture'] }],
+      photo: ['refImage', { image_path: 'original/b.webp' }],
+      lost: ['refImage', { image_path: 'original/gone.png' }],
+      face: ['characterRef', { character_id: 'old', character_name: '小林', image_path: 'original/c.png' }],
+      stranger: ['characterRef', { character_id: 'deleted', character_name: '骑士', image_path: 'original/d.png' }],
+      foreign: ['foreign', { name: '不明', status: 'error' }],
+    },
+    edges: [['rewrite', 'picture', 'text-input']],
+  });
+  backEnd.operations.cloneCharacters = () => [{ old_id: 'old', new_id: 'new', ref_image_path: 'copy/c.png' }];
+  backEnd.operations.saveNodeImage = (_project: string, _node: string, url: string) => ({ image_path: `copy/${url}` });
+
+  const copy = await store.duplicateProject(id);
+  const nodes = backEnd.listNodes(copy.id);
+  expect(store.projects).toMatchObject([{ title: '茶-副本', concurrency: 3, vision_model_id: 'viewer' }]);
+  expect(nodes.map(({ data }) => data)).toMatchObject([
+    { system_prompt: '', result: '', status: 'idle' },
+    { tier_id: '4k', result_path: '' },
+    { count: 4, detail_count: 0, instruction: '', created_node_ids: [] },
+    { image_path: 'copy/data:image/webp;base64,AA' },
+    { image_path: '' },
+    { character_id: 'new', character_name: '小林', image_path: 'copy/c.png' },
+    { character_id: '', character_name: '', image_path: '' },
+    { name: '不明' },
+  ]);
+  expect(backEnd.listEdges(copy.id)).toMatchObject([{ source_node_id: nodes[0]?.id, target_node_id: nodes[1]?.id }]);
+});
