@@ -128,8 +128,8 @@ export const measurements = [
     },
   },
   {
-    name: `a keyword search for a pasted text of 1000 words in ${CHUNKS} chunks`,
-    run: () => ({ value: medianTime(3, () => searchKeyword(words(1000), getLibrary().ids)), ...NO_BLOCK }),
+    name: `a keyword search for 32 words, common ones among them, in ${CHUNKS} chunks`,
+    run: () => ({ value: medianTime(3, () => searchKeyword(words(32), getLibrary().ids)), ...NO_BLOCK }),
   },
   {
     name: 'statistics and comparison report together',

@@ -187,6 +187,13 @@ test('documents deleted under a run fail and leave nothing, and the run goes on'
   expect(service.requests).toHaveLength(3);
 });
 
+test('no run takes a document that is being deleted', async () => {
+  const id = addDocument(category, 'a.md', [{ content: '字' }]);
+  const deleted = knowledge.delete(id);
+  await expect(vectorize.document(window, id)).rejects.toThrow('知识文档不存在');
+  expect([await deleted, events()]).toEqual([true, []]);
+});
+
 test('a run waits while the files are moved, and goes on afterwards', async () => {
   add('a.md', textOf(45));
   const failedBatch = new Promise((resolve) =>
