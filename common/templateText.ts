@@ -13,16 +13,29 @@ function nameOf(inside: string): string | undefined {
   return isValid ? name : undefined;
 }
 
-function replacePlaceholders(text: string, replace: (name: string, written: string) => string): string {
-  return text.replace(PLACEHOLDER, (written, inside: string) => {
+/** One after the other: `replace` would first collect every match. */
+function* placeholdersIn(text: string) {
+  for (const { 0: written, 1: inside = '', index } of text.matchAll(PLACEHOLDER)) {
     const name = nameOf(inside);
-    return name === undefined ? written : replace(name, written);
-  });
+    if (name !== undefined) yield { name, written, index };
+  }
+}
+
+function replacePlaceholders(text: string, replace: (name: string, written: string) => string): string {
+  let result = '';
+  let done = 0;
+  for (const { name, written, index } of placeholdersIn(text)) {
+    const replacement = replace(name, written);
+    if (replacement === written) continue;
+    result += text.slice(done, index) + replacement;
+    done = index + written.length;
+  }
+  return result + text.slice(done);
 }
 
 /** The names of the placeholders in their order, repeats included. */
 export function findPlaceholders(text: string): string[] {
-  return Array.from(text.matchAll(PLACEHOLDER), ([, inside = '']) => nameOf(inside) ?? '').filter(Boolean);
+  return Array.from(placeholdersIn(text), ({ name }) => name).filter(Boolean);
 }
 
 export function toPlaceholder(name: string): string {
@@ -137,11 +150,14 @@ function valueFor(key: string, values: TemplateValues) {
   return Object.hasOwn(values, key) ? values[key] : undefined;
 }
 
+function textOfValue(value: TemplateValues[string]): string {
+  return Array.isArray(value) ? value.map(textOfValue).filter(Boolean).join(', ') : textOf(value).trim();
+}
+
 export function renderTemplatePrompt({ prompt_template, variables }: TemplateContent, values: TemplateValues): string {
   const optional = new Set(variables.filter(({ required }) => !required).map(({ key }) => key));
   const filled = replacePlaceholders(prompt_template, (key, written) => {
-    const parts = [valueFor(key, values)].flat().map((part) => textOf(part).trim());
-    return parts.filter(Boolean).join(', ') || (optional.has(key) ? OPTIONAL_EMPTY_MARKER : written);
+    return textOfValue(valueFor(key, values)) || (optional.has(key) ? OPTIONAL_EMPTY_MARKER : written);
   });
   return cleanupRenderedPrompt(filled);
 }

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { reactive, ref, shallowRef } from 'vue';
+import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import type { CloudActionResult, CloudTemplateCategory } from '#common/cloud/templates';
 import type {
   CloudCreativeTemplate,
@@ -30,12 +30,17 @@ function useLocalTemplates() {
   });
   const templates = list.records;
 
+  /** The list is not that of the current filter. One that is merely loaded again stays in view, with its place. */
+  const isOutdated = ref(true);
+  watch([activeCategoryId, search], () => (isOutdated.value = true), { flush: 'sync' });
+  watch(list.loading, (isLoading) => (isOutdated.value &&= isLoading), { flush: 'sync' });
+
   return {
     categories,
     activeCategoryId,
     search,
     templates,
-    localLoading: list.loading,
+    localLoading: computed(() => list.loading.value && isOutdated.value),
     fetchTemplates: list.load,
     createTemplate: list.create,
     updateTemplate: list.update,

@@ -23,7 +23,7 @@ export interface VariableRow extends TemplateVariable {
   optionText: string;
 }
 
-export interface EditorForm {
+interface EditorForm {
   category_id: string;
   title: string;
   description: string;
