@@ -4,6 +4,7 @@ import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, Too
 import type { MigrationProgress } from './migration';
 import type { ImageGenProgressEvent } from './records/imageGeneration';
 import type { VectorizeProgress } from './records/knowledge';
+import type { MattingProgressEvent } from './records/matting';
 import type { VideoGeneration } from './records/videoGeneration';
 import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './updates';
 
@@ -16,6 +17,7 @@ export interface PushEvents {
   'cloud:tokenUpdated': { token: string };
   'cloud:authExpired': { reason: string };
   'imageGen:progress': ImageGenProgressEvent;
+  'matting:progress': MattingProgressEvent;
   'migration:progress': MigrationProgress;
   'updater:available': UpdateAvailableEvent;
   'updater:not-available': undefined;

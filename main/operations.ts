@@ -19,6 +19,7 @@ import { imageGenOperations } from './image/operations';
 import { uploadInspiration } from './image/uploadInspiration';
 import { documentOperations } from './knowledge/documentParser';
 import { knowledgeOperations, vectorizeOperations } from './knowledge/operations';
+import { mattingOperations } from './matting/operations';
 import { llmOperations, modelOperations } from './models/operations';
 import { testVectorEndpoint } from './models/vectorProbe';
 import {
@@ -54,6 +55,7 @@ export const operations = {
   gallery: galleryOperations,
   canvas: canvasOperations,
   imageGen: { ...imageGenOperations, ...inspirationOperations, preloadThumbnails },
+  matting: mattingOperations,
   videoGen: videoGenOperations,
   cloudVideo: cloudVideoOperations,
   creativeTemplate: creativeTemplateOperations,

@@ -29,6 +29,10 @@ export function getAllowCustomEmbedding(): boolean {
   return Boolean(rights.allow_custom_embedding);
 }
 
+export function getAllowCustomMattingProvider(): boolean {
+  return Boolean(rights.allow_custom_matting_provider);
+}
+
 export function setCloudModels(list: CloudModel[]): void {
   models = Array.isArray(list) ? list : [];
 }

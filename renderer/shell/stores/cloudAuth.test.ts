@@ -49,16 +49,24 @@ test('a sign-in loads the account and gives the back end its part; a sign-out ta
   await expect.poll(() => store.announcement).toMatchObject({ id: 3, title: '维护', content: '' });
   expect(store.permissions).toMatchObject({ allow_custom_provider: true, allow_ai_video: false });
   expect(store.availableBalance('credit')).toBe(7);
-  expect(page.pushed.permissions).toEqual([{ allow_custom_provider: true, allow_custom_embedding: true }]);
+  expect(page.pushed.permissions).toEqual([
+    { allow_custom_provider: true, allow_custom_embedding: true, allow_custom_matting_provider: false },
+  ]);
   expect(page.pushed.embeddingModels).toEqual([[{ id: 1, model_id: 'm', name: 'M' }]]);
 
+  special = except('/client/quotas', () => json(200, { policies: { allow_custom_matting_provider: true } }));
   await store.refreshBalances();
-  expect(store.permissions.allow_ai_video).toBe(true);
+  expect(store.permissions.allow_custom_matting_provider).toBe(true);
+  expect(page.pushed.permissions?.at(-1)).toMatchObject({ allow_custom_matting_provider: true });
 
   store.logout();
   expect(store).toMatchObject({ user: null, models: [], plans: [], billingRules: [], isLoggedIn: false });
   expect(page.pushed.models?.at(-1)).toEqual([]);
-  expect(page.pushed.permissions?.at(-1)).toEqual({ allow_custom_provider: false, allow_custom_embedding: true });
+  expect(page.pushed.permissions?.at(-1)).toEqual({
+    allow_custom_matting_provider: false,
+    allow_custom_provider: false,
+    allow_custom_embedding: true,
+  });
   expect(vi.getTimerCount()).toBe(0);
 });
 

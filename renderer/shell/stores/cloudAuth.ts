@@ -102,17 +102,21 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     mirrorToBackEnd('');
   }
 
+  function mirrorRights() {
+    const { allow_custom_provider, allow_custom_embedding, allow_custom_matting_provider } = account.permissions;
+    return api.cloud.setPermissions({ allow_custom_provider, allow_custom_embedding, allow_custom_matting_provider });
+  }
+
   /** The back end enforces the rights and calls the models. */
   function mirrorToBackEnd(preferredEmbeddingModel: string) {
-    const { models, permissions } = account;
-    const { allow_custom_provider, allow_custom_embedding } = permissions;
+    const { models } = account;
     const embeddingModels = models.filter(({ type }) => type === 'embedding');
     Promise.all([
-      api.cloud.setPermissions({ allow_custom_provider, allow_custom_embedding }),
+      mirrorRights(),
       api.cloud.setEmbeddingModels(embeddingModels.map(({ id, model_id, name }) => ({ id, model_id, name }))),
       api.cloud.setModels(models),
       api.cloud.setPreferredEmbeddingModel(preferredEmbeddingModel),
-    ]).catch((error) => console.warn('[CloudAuth] the back end did not take the account:', error));
+    ]).catch(warnOfMirror);
   }
 
   async function fetchMe() {
@@ -189,6 +193,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     if (login !== currentLogin()) return;
     const permissions = { ...account.permissions, ...quotas?.policies };
     Object.assign(account, { balances: balances ?? [], quotas, permissions });
+    mirrorRights().catch(warnOfMirror);
     balanceRefresh.noteLoaded();
   }
 
@@ -239,6 +244,10 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     consumeBonus,
   };
 });
+
+function warnOfMirror(error: unknown) {
+  console.warn('[CloudAuth] the back end did not take the account:', error);
+}
 
 function readAnnouncement(value?: CloudAnnouncement | null): CloudAnnouncement | null {
   if (!value?.id) return null;

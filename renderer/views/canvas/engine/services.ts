@@ -9,7 +9,7 @@ export const ENGINE_SERVICES: EngineServices = {
   callModel: ({ providerId, modelId }, messages, options) =>
     api.llm.invoke('call', providerId, modelId, messages, options),
   generateImages: (order) => api.imageGen.invoke('generate', order),
-  segment: (order) => (api.matting.invoke as (...args: unknown[]) => Promise<never>)('segment', order),
+  segment: (order) => api.matting.invoke('segment', order),
   saveNodeImage: (projectId, nodeId, dataUrl) => api.canvas.invoke('saveNodeImage', projectId, nodeId, dataUrl),
   compressImage,
   recordUsage: (capability, { providerId, modelId }) => void recordUsage(capability, providerId, modelId),

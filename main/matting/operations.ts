@@ -1,0 +1,19 @@
+import { createProvider, deleteProvider, getProviderSummary, listProviders, updateProvider } from './providers';
+import { fetchQuota } from './relayClient';
+import { segment } from './segment';
+import { deleteTask, getTask, listTasks } from './tasks';
+import { testProvider } from './testProvider';
+
+export const mattingOperations = {
+  listProviders,
+  getProvider: getProviderSummary,
+  createProvider,
+  updateProvider,
+  deleteProvider,
+  testProvider,
+  segment,
+  listTasks,
+  getTask,
+  deleteTask,
+  fetchCloudQuota: fetchQuota,
+};

@@ -1,0 +1,59 @@
+// Cuts a picture out with the user's own account at the vendor.
+import { createReadStream } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
+import { MATTING_EXTENSIONS, type MattingCallResult } from '#common/records/matting';
+import { getAllowCustomMattingProvider } from '#main/cloud/cloudAccount';
+import { extensionOf, MAX_FILE_SIZE, requireContent } from './sourceFile';
+import { connectVendor, type MattingCredentials, type Vendor } from './vendor';
+import { normalizeError, readJobAnswer, readSegmentAnswer } from './vendorAnswers';
+
+const ASYNC_POLL_INTERVAL_MS = 2000;
+const ASYNC_TIMEOUT_MS = 90_000;
+
+export function requireOwnAccountRight(): void {
+  if (!getAllowCustomMattingProvider()) throw new Error('管理员已禁用自定义服务商');
+}
+
+async function checkFile(path: string) {
+  const size = await requireContent(path);
+  if (size > MAX_FILE_SIZE) throw new Error(`文件超过 40MB 限制（当前 ${(size / 1024 / 1024).toFixed(2)}MB）`);
+  const extension = extensionOf(path);
+  if (!MATTING_EXTENSIONS.includes(extension)) {
+    throw new Error(`不支持的格式 .${extension}（仅支持 ${MATTING_EXTENSIONS.join('/')}）`);
+  }
+}
+
+function inVendorsWords(raised: unknown): never {
+  throw normalizeError(raised);
+}
+
+/** The library neither listens for the stream's errors, which would end the process, nor closes it after a refusal. */
+async function sendFile(vendor: Vendor, path: string): Promise<unknown> {
+  const image = createReadStream(path);
+  const unreadable = new Promise<never>((_, reject) => image.on('error', reject));
+  try {
+    return await Promise.race([unreadable, vendor.segment(image).catch(inVendorsWords)]);
+  } finally {
+    image.destroy();
+  }
+}
+
+async function waitForAsyncResult(vendor: Vendor, jobId: string): Promise<string> {
+  const deadline = Date.now() + ASYNC_TIMEOUT_MS;
+  while (Date.now() < deadline) {
+    await pause(ASYNC_POLL_INTERVAL_MS);
+    const imageUrl = readJobAnswer(await vendor.getJobResult(jobId).catch(inVendorsWords), jobId);
+    if (imageUrl) return imageUrl;
+  }
+  throw new Error(`阿里抠图异步任务查询超时 (job=${jobId})`);
+}
+
+export async function segmentLocalFile(localPath: string, credentials: MattingCredentials): Promise<MattingCallResult> {
+  await checkFile(localPath);
+  if (!credentials.access_key_id || !credentials.access_key_secret) throw new Error('Access Key 未配置');
+  const vendor = await connectVendor(credentials);
+  const startedAt = Date.now();
+  const { imageUrl, requestId } = readSegmentAnswer(await sendFile(vendor, localPath));
+  const image_url = imageUrl || (await waitForAsyncResult(vendor, requestId));
+  return { image_url, request_id: requestId, elapsed_ms: Date.now() - startedAt };
+}

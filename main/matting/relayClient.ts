@@ -1,0 +1,70 @@
+// Cuts a picture out through the cloud's relay, which charges credits for it.
+import { openAsBlob } from 'node:fs';
+import { basename } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { MattingCloudQuota } from '#common/cloud/gateway';
+import { membersOf, numberOf, textOf } from '#common/loose';
+import type { MattingCallResult } from '#common/records/matting';
+import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken } from '#main/cloud/cloudLogin';
+import { askCloud } from '#main/cloud/contributions';
+import { extensionOf, MAX_FILE_SIZE, requireContent } from './sourceFile';
+
+const POLL_INTERVAL_MS = 2000;
+/** Counts from before the upload, but never cuts a request short. */
+const DEFAULT_TIMEOUT_MS = 90_000;
+const QUERY_LIMIT_MS = 60_000;
+
+/** The relay looks at the bytes, so whatever is not named here may go up as a JPEG. */
+function contentTypeOf(path: string): string {
+  const extension = extensionOf(path);
+  return extension === 'png' || extension === 'bmp' ? `image/${extension}` : 'image/jpeg';
+}
+
+async function submit(localPath: string): Promise<string> {
+  const body = new FormData();
+  // Read from the disk while it is sent, and again when a renewed login sends it a second time.
+  body.append('image', await openAsBlob(localPath, { type: contentTypeOf(localPath) }), basename(localPath));
+  const { ok, status, data } = await askCloud('/gateway/matting/segment', { method: 'POST', body }, '云端抠图提交 401');
+  if (!ok) throw new Error(textOf(data.error) || `云端提交失败 (HTTP ${status})`);
+  if (!data.task_id) throw new Error('云端未返回 task_id');
+  return textOf(data.task_id);
+}
+
+async function query(path: string, reason: string): Promise<unknown> {
+  const url = `${getCloudGatewayUrl()}/matting/${path}`;
+  const response = await fetchWithCloudAuth(url, { timeoutMs: QUERY_LIMIT_MS }, reason);
+  if (response.ok) return response.json();
+  const { error } = membersOf(await response.json().catch(() => null));
+  throw new Error(textOf(error) || `查询状态失败 (HTTP ${response.status})`);
+}
+
+async function waitForResult(taskId: string, startedAt: number): Promise<MattingCallResult> {
+  while (Date.now() - startedAt <= DEFAULT_TIMEOUT_MS) {
+    await pause(POLL_INTERVAL_MS);
+    const { status, result, error } = membersOf(
+      await query(`status/${encodeURIComponent(taskId)}`, '云端抠图轮询 401'),
+    );
+    if (status === 'failed') throw new Error(textOf(error) || '云端抠图失败');
+    if (status !== 'completed') continue;
+    const { image_url, request_id, elapsed_ms } = membersOf(result);
+    if (!image_url) throw new Error('云端返回 result.image_url 为空');
+    return {
+      image_url: textOf(image_url),
+      request_id: textOf(request_id) || taskId,
+      elapsed_ms: numberOf(elapsed_ms ?? Date.now() - startedAt),
+    };
+  }
+  throw new Error(`等待结果超时（>${DEFAULT_TIMEOUT_MS / 1000}s），任务 ID：${taskId}`);
+}
+
+export async function segmentLocalFileViaCloud(localPath: string): Promise<MattingCallResult> {
+  if ((await requireContent(localPath)) > MAX_FILE_SIZE) throw new Error('文件超过 40MB 限制');
+  if (!getCloudToken()) throw new Error('未登录云端');
+  const startedAt = Date.now();
+  return waitForResult(await submit(localPath), startedAt);
+}
+
+/** Null whenever it cannot be read: that holds nobody back. */
+export async function fetchQuota(): Promise<MattingCloudQuota | null> {
+  return (await query('quota', '云端抠图配额 401').catch(() => null)) as MattingCloudQuota | null;
+}

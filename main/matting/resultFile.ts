@@ -1,0 +1,43 @@
+// A result on its way from the service's address into the data directory.
+import { mkdirSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import type { MattingSegmentInput } from '#common/records/matting';
+import { getProjectImageDir } from '#main/canvas/folders';
+import { getDataDir } from '#main/core/dataDir';
+import { pathIn, replaceFileBy } from '#main/core/files';
+import { sendRequest } from '#main/core/http';
+
+/** The page's next picture waits for it. */
+const DOWNLOAD_LIMIT_MS = 180_000;
+
+/** Fails for an id that could lead out of its folder. */
+export function checkCanvasIds({ canvasProjectId, canvasNodeId }: MattingSegmentInput): void {
+  for (const id of [canvasProjectId, canvasNodeId]) if (id) pathIn('canvas', id);
+}
+
+/** Creates the folder. */
+export function resolveResultPath(taskId: string, { canvasProjectId, canvasNodeId }: MattingSegmentInput): string {
+  if (canvasProjectId && canvasNodeId) {
+    return pathIn(getProjectImageDir(canvasProjectId), `${canvasNodeId}_${taskId}.png`);
+  }
+  const folder = pathIn(getDataDir(), 'matting');
+  mkdirSync(folder, { recursive: true });
+  return pathIn(folder, `${taskId}.png`);
+}
+
+/** Into memory, since the data directory may move meanwhile; in pieces, since joining them would hold everything up. */
+export async function downloadResult(url: string): Promise<Uint8Array[]> {
+  const response = await sendRequest(url, { timeoutMs: DOWNLOAD_LIMIT_MS });
+  if (!response.ok) {
+    await response.body?.cancel();
+    throw new Error(`下载结果图失败 HTTP ${response.status}`);
+  }
+  const pieces: Uint8Array[] = [];
+  for await (const piece of response.body ?? []) pieces.push(piece);
+  if (!pieces.some(({ length }) => length)) throw new Error('下载结果图为空');
+  return pieces;
+}
+
+export function writeResult(path: string, pieces: Uint8Array[]): Promise<void> {
+  return replaceFileBy(path, (beside) => writeFile(beside, pieces));
+}

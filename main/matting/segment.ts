@@ -1,0 +1,95 @@
+// One run: a picture goes to a service, and its subject comes back as a transparent PNG. Runs share nothing, so any
+// number may go on side by side.
+import { randomUUID } from 'node:crypto';
+import type {
+  MattingCallResult,
+  MattingProgressEvent,
+  MattingSegmentInput,
+  MattingSegmentResult,
+} from '#common/records/matting';
+import { getAllowCustomMattingProvider } from '#main/cloud/cloudAccount';
+import { writeBehindGate } from '#main/core/gate';
+import { describeFetchError } from '#main/core/http';
+import { pushToAllWindows } from '#main/core/windows';
+import { addToMatting } from '#main/gallery/archive';
+import { requireOwnAccountRight, segmentLocalFile } from './ownAccountClient';
+import { resolveCredentials } from './providers';
+import { segmentLocalFileViaCloud } from './relayClient';
+import { checkCanvasIds, downloadResult, resolveResultPath, writeResult } from './resultFile';
+import { sizeOfFile } from './sourceFile';
+import { recordEnd, recordStart } from './tasks';
+
+interface Run extends MattingSegmentInput {
+  taskId: string;
+}
+
+type Outcome = Omit<MattingSegmentResult, 'taskId'>;
+
+/** Answers when the run has ended, also when it has failed; it rejects what cannot even start. */
+export async function segment(input: MattingSegmentInput): Promise<MattingSegmentResult> {
+  await checkInput(input);
+  const run: Run = { ...input, taskId: randomUUID() };
+  await writeBehindGate(() => recordStart(run.taskId, run));
+  broadcastProgress(run, 'uploading');
+  return callService(run).then(
+    (answer) => bringHome(run, answer),
+    (error: Error) => writeBehindGate(() => end(run, { status: 'failed', error: error.message })),
+  );
+}
+
+async function checkInput(input: MattingSegmentInput) {
+  const { localPath, source, providerId } = input;
+  // Without the right the run fails for that reason, and its file is not looked at.
+  const isForbidden = source === 'custom' && !getAllowCustomMattingProvider();
+  if (!localPath || (!isForbidden && (await sizeOfFile(localPath)) === undefined)) throw new Error('localPath 不存在');
+  if (source === 'custom' && !providerId) throw new Error('custom 模式必须传 providerId');
+  checkCanvasIds(input);
+}
+
+async function callService({ source, localPath, providerId = '' }: Run): Promise<MattingCallResult> {
+  if (source !== 'custom') return segmentLocalFileViaCloud(localPath);
+  requireOwnAccountRight();
+  const credentials = resolveCredentials(providerId);
+  if (!credentials) throw new Error(`Provider 不存在：${providerId}`);
+  return segmentLocalFile(localPath, credentials);
+}
+
+async function bringHome(run: Run, answer: MattingCallResult): Promise<MattingSegmentResult> {
+  const trace = { resultUrl: answer.image_url, requestId: answer.request_id, elapsedMs: answer.elapsed_ms };
+  const fail = (error: unknown) =>
+    end(run, { status: 'failed', error: `下载结果图失败：${describeFetchError(error)}`, ...trace });
+
+  // File, row and gallery item are one step behind the gate, so that a move of the data directory takes all or none.
+  function keep(pieces: Uint8Array[]) {
+    const resultPath = resolveResultPath(run.taskId, run);
+    return writeResult(resultPath, pieces).then(() => {
+      if (run.addToGallery !== false && !run.canvasNodeId) fileInGallery(resultPath);
+      return end(run, { status: 'completed', resultPath, ...trace });
+    }, fail);
+  }
+
+  broadcastProgress(run, 'downloading');
+  return downloadResult(answer.image_url).then(
+    (pieces) => writeBehindGate(() => keep(pieces)),
+    (error) => writeBehindGate(() => fail(error)),
+  );
+}
+
+function fileInGallery(resultPath: string) {
+  try {
+    addToMatting(resultPath);
+  } catch (error) {
+    console.error('[Matting] filing in the gallery failed:', error); // the result is paid for, and it is there
+  }
+}
+
+function end(run: Run, outcome: Outcome): MattingSegmentResult {
+  const result = { taskId: run.taskId, ...outcome };
+  recordEnd(result);
+  broadcastProgress(run, 'done', result.error);
+  return result;
+}
+
+function broadcastProgress({ taskId, clientId }: Run, phase: MattingProgressEvent['phase'], message?: string) {
+  pushToAllWindows('matting:progress', { taskId, phase, ...(clientId && { clientId }), ...(message && { message }) });
+}

@@ -1,0 +1,24 @@
+// What both services ask of a picture before it is sent.
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+
+export const MAX_FILE_SIZE = 40 * 1024 * 1024;
+
+/** Nothing for a folder or a path that leads nowhere */
+export async function sizeOfFile(path: string): Promise<number | undefined> {
+  const found = await stat(path).catch(() => undefined);
+  return found?.isFile() ? found.size : undefined;
+}
+
+/** The size of a file that is there and not empty */
+export async function requireContent(path: string): Promise<number> {
+  const size = await sizeOfFile(path);
+  if (size === undefined) throw new Error(`文件不存在：${path}`);
+  if (size === 0) throw new Error('文件为空');
+  return size;
+}
+
+/** In lower case, without the dot */
+export function extensionOf(path: string): string {
+  return /\.([^.]*)$/.exec(basename(path))?.[1]?.toLowerCase() ?? '';
+}

@@ -1,0 +1,43 @@
+// One row for each run. Files and gallery items do not go with it.
+import type { MattingSegmentInput, MattingSegmentResult, MattingTask } from '#common/records/matting';
+import { getDatabase } from '#main/core/store/database';
+
+const KEPT_ERROR = 1000;
+
+export function listTasks(limit?: number | null, offset?: number | null): MattingTask[] {
+  return getDatabase()
+    .prepare<[number, number], MattingTask>(
+      'SELECT * FROM matting_tasks ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?',
+    )
+    .all(limit ?? 50, offset ?? 0);
+}
+
+export function getTask(id: string): MattingTask | null {
+  return getDatabase().prepare<[string], MattingTask>('SELECT * FROM matting_tasks WHERE id = ?').get(id) ?? null;
+}
+
+export function deleteTask(id: string): boolean {
+  return getDatabase().prepare('DELETE FROM matting_tasks WHERE id = ?').run(id).changes > 0;
+}
+
+export function recordStart(id: string, input: MattingSegmentInput): void {
+  const { source, providerId, localPath, canvasProjectId, canvasNodeId } = input;
+  getDatabase()
+    .prepare(
+      `INSERT INTO matting_tasks (id, source, provider_id, source_image_path, status, canvas_project_id,
+         canvas_node_id, created_at)
+       VALUES (?, ?, ?, ?, 'processing', ?, ?, ?)`,
+    )
+    .run(id, source, providerId ?? '', localPath, canvasProjectId ?? '', canvasNodeId ?? '', new Date().toISOString());
+}
+
+export function recordEnd(outcome: MattingSegmentResult): void {
+  const { taskId, status, error = '', resultPath = '', resultUrl = '', requestId = '', elapsedMs = 0 } = outcome;
+  getDatabase()
+    .prepare(
+      `UPDATE matting_tasks SET status = ?, error = ?, result_path = ?, result_url = ?, aliyun_request_id = ?,
+         elapsed_ms = ?
+       WHERE id = ?`,
+    )
+    .run(status, error.slice(0, KEPT_ERROR), resultPath, resultUrl, requestId, elapsedMs, taskId);
+}
