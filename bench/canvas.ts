@@ -68,8 +68,13 @@ async function measureEditor() {
   }
   await openAddress(page, editor.address);
   await page.locator('.vue-flow__transformationpane[style*="scale(0."]').waitFor({ state: 'attached' });
-  await page.evaluate(() => new Promise((idle) => requestIdleCallback(idle)));
-  const arrival = await page.evaluate(watchOneRun);
+  await page.waitForTimeout(2000); // the opening has ebbed away
+  const arrivals = [];
+  for (let chain = 0; chain < ROUNDS; chain++) arrivals.push(await page.evaluate(watchOneRun, chain));
+  const arrival = {
+    longest: median(arrivals.map(({ longest }) => longest)),
+    cards: Math.max(...arrivals.map(({ cards }) => cards)),
+  };
   await stop();
   return { rounds, arrival };
 }
@@ -80,7 +85,7 @@ function inEditor() {
   return measured;
 }
 
-const besidePlainCards = (what: 'opening' | 'dragging' | 'panning', aim: string) => async () => {
+const besidePlainCards = (what: 'opening' | 'dragging' | 'panning' | 'panningNear', aim: string) => async () => {
   const { rounds } = await inEditor();
   const value = median(rounds.map(({ ours }) => ours[what]));
   return { value, reference: median(rounds.map(({ plain }) => plain[what])), unit: 'ms', aim };
@@ -111,6 +116,7 @@ export const measurements = [
   },
   { name: 'a frame while a node is dragged on it', run: besidePlainCards('dragging', 'at most 1.5 times') },
   { name: 'a frame while it is panned', run: besidePlainCards('panning', 'at most 1.5 times') },
+  { name: 'the same at full size', run: besidePlainCards('panningNear', 'at most 1.5 times') },
   {
     name: 'the longest task while a status and a result arrive at one node',
     run: async () => ({ value: (await inEditor()).arrival.longest, unit: 'ms', aim: 'at most 50 ms' }),

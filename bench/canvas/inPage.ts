@@ -40,14 +40,18 @@ export async function openAndMove([shown, count]: readonly [Shown, number]) {
 
   const dragging = await frameWhileMoving('.vue-flow__node');
   const panning = await frameWhileMoving('.vue-flow__pane');
+  const zoomIn = { deltaY: -1400, clientX: 700, clientY: 400, bubbles: true }; // to about full size
+  document.querySelector('.vue-flow__pane')?.dispatchEvent(new WheelEvent('wheel', zoomIn));
+  await new Promise((ended) => setTimeout(ended, 500));
+  const panningNear = await frameWhileMoving('.vue-flow__pane');
   close();
   while (document.querySelector('.vue-flow__node')) await frame();
-  return { opening, dragging, panning };
+  return { opening, dragging, panning, panningNear };
 }
 
-/** Runs the first picture node alone. Answers the longest task until its result shows, and how many cards changed. */
-export async function watchOneRun() {
-  const card = document.querySelector('.node-card.wide') as HTMLElement;
+/** Runs one text-to-image node alone. Answers the longest task until its result shows, and how many cards changed. */
+export async function watchOneRun(chain: number) {
+  const card = document.querySelectorAll('.node-card.wide')[chain * 2] as HTMLElement;
   const changed = new Set<Element | null | undefined>();
   const observer = new MutationObserver((records) => {
     for (const { target } of records) changed.add(target.parentElement?.closest('.vue-flow__node'));
