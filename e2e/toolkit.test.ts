@@ -1,6 +1,6 @@
 import { statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Locator, Page, Route } from 'playwright-core';
 import sharp, { type Sharp } from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openAddress, type SignedIn, startSignedIn } from './signedIn';
@@ -180,6 +180,7 @@ test('a collage is filed as the preview shows it, with each picture where the po
   await page.mouse.wheel(0, 700);
   const rows = page.getByRole('main').getByRole('listitem');
   await rows.nth(0).getByRole('button', { name: '移除' }).click(); // the others keep their adjustments
+  await rows.nth(1).scrollIntoViewIfNeeded(); // scrolling in mid-drag would lose the row
   await rows.nth(0).dragTo(rows.nth(1)); // the slots keep theirs
 
   const shown = await previewPixels();
@@ -274,4 +275,34 @@ test('composers keep their choices, but the style dialog starts anew', async () 
   await toolkit.clickCard('风格迁移');
   await page.getByText('已选：请先上传风格图 / 风格均衡 / 保持高').waitFor();
   await toolkit.click('取消');
+});
+
+test('image generation gets prompt, size and references, and nothing once the hub was left', async () => {
+  await toolkit.clickCard('AI 换装');
+  await page.getByText('参考服装图').click();
+  expect(await page.getByRole('button', { name: '选择照片' }).isDisabled()).toBe(true);
+  await toolkit.click('上传服装图');
+  await toolkit.choose([files.cutout]);
+  await toolkit.click('选择照片');
+  await toolkit.choose([files.phone]);
+  const references = page.getByRole('region', { name: '参考图' }).locator('img');
+  const widths = () =>
+    references.evaluateAll((images: HTMLImageElement[]) => images.map((image) => image.naturalWidth));
+  await expect.poll(widths, { timeout: 20_000 }).toEqual([300, 200]);
+  const prompt = () => page.getByRole('main').locator('textarea').first().inputValue();
+  expect(await prompt()).toMatch(/^将第一张图中人物身上的服装替换为第二张图中/);
+  await page.getByRole('button', { name: /3:4/, pressed: true }).waitFor();
+
+  const held = new Promise<Route>((hold) => page.route(/\/file\?.*wide/, hold));
+  await toolkit.clickCard('AI 扩图');
+  await toolkit.choose([files.wide]);
+  await page.getByText('正在加载图片...').waitFor();
+  await openAddress(page, '/gallery');
+  await page.getByText('分类管理').waitFor();
+  await (await held).continue();
+  await page.unrouteAll();
+  await toolkit.openTool('切图', [files.wide]); // a longer way through the workers than the first load has
+  await openAddress(page, '/image-gen');
+  await references.first().waitFor();
+  expect(await prompt()).toContain('服装');
 });

@@ -3,7 +3,7 @@ import { fitInto, type Point, type Rect, type Scene, type Source } from '../pain
 
 export type Template = 'horizontal' | 'vertical' | 'grid2x2' | 'grid3x3' | 'mosaic';
 
-export interface Spacing {
+interface Spacing {
   template: Template;
   gap: number;
   padding: number;
@@ -16,7 +16,7 @@ export interface Collage extends Spacing {
   cropToFill: boolean;
 }
 
-export interface Layout extends Size {
+interface Layout extends Size {
   slots: Rect[];
 }
 

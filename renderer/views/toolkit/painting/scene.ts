@@ -17,7 +17,7 @@ export interface Source extends Size {
   bytes: Blob;
 }
 
-export interface Layer {
+interface Layer {
   bytes: Blob;
   place: Rect;
   /** Nothing is painted outside it. */
