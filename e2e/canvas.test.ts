@@ -31,7 +31,7 @@ beforeAll(async () => {
   page.on('pageerror', (error) => pageErrors.push(error));
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  await running.cloud.control('PATCH /timing', { image_ms: 0, chunk_ms: 0 });
+  await running.cloud.control('PATCH /timing', { image_ms: 0, matting_ms: 0, chunk_ms: 0 });
   photo = beside('茶壶 照片.JPG');
   await sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } }).toFile(photo);
 });
@@ -206,23 +206,34 @@ test('nodes snap, move by keys and run; edges go by keys; opening alone changes 
   await rewrite.getByRole('button', { name: 'AI 润色' }).press('Enter');
   await rewrite.getByText('完成', { exact: true }).waitFor();
 
+  await click('画布设置');
+  await page.getByLabel('画布名称').fill(' ');
+  await choose('文本处理服务商', '-- 请选择 --');
+  await click('保存');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await click('AI 润色');
+  await rewrite.getByText('请先在画布设置中配置文本模型').waitFor();
+  await page.getByRole('button', { name: '键盘', exact: true }).waitFor();
+
   await click('清空画布');
   await click('清空');
   await page.getByText('画布还是空的').waitFor();
   expect(await storedNodes(page, id)).toEqual([]);
 });
 
-test('a dropped drawing becomes a picture that models describe, and a duplicate has its own', async () => {
+test('a dropped drawing becomes a picture that models describe and cut out, and a duplicate has its own', async () => {
   const id = await openLayout(page, {
     project: { title: '识别', concurrency: 3, ...CLOUD_MODELS },
     nodes: [
       ['refImage', 0, 0],
       ['reverse', 320, 0],
       ['imageRecognition', 320, 400],
+      ['matting', 640, 200],
     ],
     edges: [
       [0, 1, 'image-input'],
       [0, 2, 'image-input'],
+      [0, 3, 'image-input'],
     ],
   });
   const dataTransfer = await page.evaluateHandle(() => {
@@ -234,10 +245,13 @@ test('a dropped drawing becomes a picture that models describe, and a duplicate 
   await page.getByRole('button', { name: '点击或拖入图片' }).dispatchEvent('drop', { dataTransfer });
   await expect.poll(() => shownWidth(cardOf(page, '参考图')), SLOWLY).toBe(80);
   await click('执行工作流');
-  await toast('3 个节点完成');
-  const [original, reverse, recognition] = (await storedNodes(page, id)).map(({ data }) => data);
+  const finished = async () => (await storedNodes(page, id)).filter(({ data }) => data.status === 'done').length;
+  await expect.poll(finished, SLOWLY).toBe(3);
+  const [original, reverse, recognition, cutOut] = (await storedNodes(page, id)).map(({ data }) => data);
   for (const data of [reverse, recognition])
     expect(data).toMatchObject({ status: 'done', result: expect.stringMatching(/./) });
+  expect(cutOut?.result_path).toMatch(new RegExp(`^canvas/${id}/`));
+  expect(existsSync(inData(cutOut?.result_path))).toBe(true);
 
   await click('返回画布列表');
   await click('复制', page.getByRole('article').filter({ hasText: '识别' }));

@@ -1,6 +1,7 @@
 import type { LlmCallOptions, ModelMessage } from '#common/chat';
 import type { CanvasNode, CanvasProject } from '#common/records/canvas';
 import type { GenerateImagesOptions, ImageGeneration } from '#common/records/imageGeneration';
+import type { MattingSegmentInput, MattingSegmentResult } from '#common/records/matting';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import type { StoredFiles } from '../project/canvasImages';
 import type { OpenProject } from '../project/openProject';
@@ -11,20 +12,11 @@ export interface ModelChoice {
   modelId: string;
 }
 
-interface CutOutOrder {
-  canvasProjectId: string;
-  canvasNodeId: string;
-  localPath: string;
-  source: 'cloud' | 'custom';
-  providerId?: string;
-  addToGallery: boolean;
-}
-
 /** Everything outside the project that executors use. Tests fill it with fakes. */
 export interface EngineServices extends StoredFiles {
   callModel(model: ModelChoice, messages: ModelMessage[], options?: LlmCallOptions): Promise<string>;
   generateImages(order: GenerateImagesOptions): Promise<ImageGeneration[]>;
-  segment(order: CutOutOrder): Promise<{ taskId: string; status: string; resultPath?: string; error?: string }>;
+  segment(order: MattingSegmentInput): Promise<MattingSegmentResult>;
   /** Takes the place of every earlier file of the node. */
   saveNodeImage(projectId: string, nodeId: string, dataUrl: string): Promise<{ image_path: string }>;
   compressImage(dataUrl: string): Promise<string>;

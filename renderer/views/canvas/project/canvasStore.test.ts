@@ -74,10 +74,12 @@ test('a run keeps its own project, live, while another one is shown', async () =
 test('nothing more of a deleted project starts', async () => {
   const id = addChain();
   const model = heldModel();
-  const run = runWorkflow(await load(id), model.services);
+  const open = await load(id);
+  const run = runWorkflow(open, model.services);
   await model.called('猫');
   await load(backEnd.add({ nodes: {} }));
   await store.deleteProject(id);
+  await open.patchNodeData('first', { result: '迟到' });
   expect(await store.loadProject(id)).toBeUndefined();
   await model.answer('猫');
   await run;

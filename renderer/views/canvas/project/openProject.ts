@@ -68,8 +68,8 @@ function useHolds(getOpen: () => OpenProject) {
     hold(nodeId?: string) {
       const open = getOpen();
       const hold = { nodeId };
+      if (!holds.size) held.set(open.project.id, open); // a later hold must not bring back a deleted project
       holds.add(hold);
-      held.set(open.project.id, open);
       return () => {
         holds.delete(hold);
         if (!holds.size && held.get(open.project.id) === open) held.delete(open.project.id);
