@@ -52,7 +52,7 @@ export const routes: RouteRecordRaw[] = [
       ),
       page('models', 'models', '模型服务', () => import('./views/settings/ModelsView.vue')),
       { path: 'video-models', redirect: { name: 'models', query: { tab: 'video' } } },
-      page('ai-matting', 'aiMatting', 'AI 抠图'),
+      page('ai-matting', 'aiMatting', 'AI 抠图', () => import('./views/matting/MattingView.vue')),
       page('personas', 'personas', '人格规则', () => import('./views/agents/personas/PersonaView.vue')),
       page('tools', 'tools', '小工具', () => import('./views/agents/function-skills/SkillView.vue')),
       page('skills', 'skills', 'Skills技能', () => import('./views/agents/prompt-skills/SkillsView.vue')),

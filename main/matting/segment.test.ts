@@ -1,0 +1,189 @@
+import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import type { MattingProgressEvent, MattingSegmentInput } from '#common/records/matting';
+import { setCloudToken } from '#main/cloud/cloudLogin';
+import { whileOthersWait } from '#main/core/gate';
+import { getDatabase } from '#main/core/store/database';
+import { registerWindow } from '#main/core/windows';
+import { getCategoryItemCount } from '#main/gallery/items';
+import { sendJson, startServer } from '#main/testing/httpServer';
+import { useTemporaryUserData } from '#main/testing/userData';
+import { createTestWindow } from '#main/testing/window';
+import { mattingOperations as matting } from './operations';
+
+vi.mock('node:timers/promises', () => import('./testing'));
+
+type Answer = (response: ServerResponse) => void;
+type Place = 'segment' | 'status' | 'result' | 'quota' | 'refresh';
+
+const json =
+  (status: number, body: unknown): Answer =>
+  (response) =>
+    sendJson(response, status, body);
+const plain =
+  (status: number, body: string): Answer =>
+  (response) =>
+    response.writeHead(status).end(body);
+
+let answers: Partial<Record<Place, Answer>>;
+let asked: { place: Place; url: string; body: string; login?: string }[];
+const server = await startServer(async (request, response) => {
+  const url = request.url ?? '';
+  const place = /segment|status|result|quota|refresh/.exec(url)?.[0] as Place;
+  asked.push({ place, url, body: await text(request), login: request.headers.authorization });
+  (answers[place] ?? plain(500, 'No test expected this request'))(response);
+});
+afterAll(server.stop);
+process.env.TRELLISK_CLOUD = server.url;
+
+const dataDir = useTemporaryUserData();
+const window = createTestWindow();
+registerWindow(window);
+
+const resultUrl = `${server.url}/result.png`;
+const completed = (more = {}) => json(200, { status: 'completed', result: { image_url: resultUrl, ...more } });
+
+function picture(name: string, size?: number) {
+  const path = join(dataDir, name);
+  writeFileSync(path, 'the photo');
+  if (size !== undefined) truncateSync(path, size);
+  return path;
+}
+const localPath = picture('茶 壶.PNG');
+const run = (input: Partial<MattingSegmentInput> = {}) => matting.segment({ localPath, source: 'cloud', ...input });
+const events = () => window.pushed.map(({ payload }) => payload as MattingProgressEvent);
+const filed = () => getCategoryItemCount('__sys_matting__');
+
+beforeEach(() => {
+  vi.setSystemTime('2026-03-01');
+  setCloudToken('token');
+  getDatabase().exec('DELETE FROM matting_tasks; DELETE FROM gallery_items');
+  window.pushed.length = 0;
+  asked = [];
+  answers = {
+    segment: json(200, { task_id: 'cut/1' }),
+    status: completed({ request_id: 'req', elapsed_ms: 0 }),
+    result: plain(200, 'the subject'),
+  };
+});
+
+test('a run uploads the picture, keeps the result, files it and tells every step', async () => {
+  const { taskId, ...result } = await run({ clientId: 'mine' });
+  const resultPath = join(dataDir, 'matting', `${taskId}.png`);
+  expect(result).toEqual({ status: 'completed', resultPath, resultUrl, requestId: 'req', elapsedMs: 0 });
+  expect(readFileSync(resultPath, 'utf8')).toBe('the subject');
+  expect(matting.getTask(taskId)).toMatchObject({ status: 'completed', result_path: resultPath, error: '' });
+  expect(filed()).toBe(1);
+  expect(events()).toEqual(['uploading', 'downloading', 'done'].map((phase) => ({ taskId, phase, clientId: 'mine' })));
+
+  const [upload, status, download] = asked;
+  expect(upload?.body).toContain('name="image"; filename="茶 壶.PNG"\r\nContent-Type: image/png\r\n\r\nthe photo');
+  expect(status?.url).toBe('/api/gateway/matting/status/cut%2F1');
+  expect(download?.login).toBeUndefined();
+
+  expect([matting.deleteTask(taskId), matting.deleteTask(taskId)]).toEqual([true, false]);
+  expect(existsSync(resultPath)).toBe(true);
+});
+
+test('a renewed login sends the whole picture again, and a kind that we do not know goes up as a JPEG', async () => {
+  answers.segment = (response) => json(asked.length === 1 ? 401 : 200, { task_id: 'cut' })(response);
+  answers.refresh = json(200, { token: 'renewed' });
+  answers.status = completed();
+  const result = await run({ localPath: picture('a.webp') });
+  expect(result).toMatchObject({ status: 'completed', requestId: 'cut', elapsedMs: 2000 });
+  expect(asked[2]).toMatchObject({ login: 'Bearer renewed', body: expect.stringMatching(/image\/jpeg\s+the photo/) });
+});
+
+test.each([
+  { input: { addToGallery: false }, place: 'matting/', items: 0 },
+  { input: { canvasProjectId: 'p', canvasNodeId: 'n', addToGallery: true }, place: 'canvas/p/n_', items: 0 },
+  { input: { canvasNodeId: 'n' }, place: 'matting/', items: 0 },
+  { input: { canvasProjectId: 'p' }, place: 'matting/', items: 1 },
+])('with $input the result lies in $place, and the gallery gains $items', async ({ input, place, items }) => {
+  const { taskId, resultPath = '' } = await run(input);
+  expect(resultPath).toBe(join(dataDir, `${place}${taskId}.png`));
+  expect([existsSync(resultPath), filed()]).toEqual([true, items]);
+});
+
+test.each<[Partial<MattingSegmentInput>, string]>([
+  [{ localPath: join(dataDir, 'gone.png') }, 'localPath 不存在'],
+  [{ localPath: dataDir }, 'localPath 不存在'],
+  [{ source: 'custom' }, 'custom 模式必须传 providerId'],
+  [{ canvasProjectId: '..', canvasNodeId: 'n' }, 'Invalid file name'],
+  [{ canvasProjectId: 'p', canvasNodeId: '../../n' }, 'Invalid file name'],
+])('%o is rejected, and nothing is recorded or sent', async (input, message) => {
+  await expect(run(input)).rejects.toThrow(message);
+  expect([matting.listTasks(), events(), asked]).toEqual([[], [], []]);
+});
+
+test.each<{ error: string; path?: string; answer?: typeof answers }>([
+  { error: '文件为空', path: picture('empty.png', 0) },
+  { error: '文件超过 40MB 限制', path: picture('huge.png', 40 * 1024 * 1024 + 1) },
+  { error: '积分不足', answer: { segment: json(402, { error: '积分不足' }) } },
+  { error: '云端提交失败 (HTTP 502)', answer: { segment: plain(502, '<html>') } },
+  { error: '云端未返回 task_id', answer: { segment: json(200, {}) } },
+  { error: '网络请求失败：', answer: { segment: (response) => response.destroy() } },
+  { error: '查询状态失败 (HTTP 503)', answer: { status: plain(503, '') } },
+  { error: '云端抠图失败', answer: { status: json(200, { status: 'failed' }) } },
+  { error: '云端返回 result.image_url 为空', answer: { status: json(200, { status: 'completed' }) } },
+  { error: '等待结果超时（>90s），任务 ID：cut/1', answer: { status: json(200, { status: 'processing' }) } },
+  { error: '下载结果图失败：下载结果图失败 HTTP 404', answer: { result: plain(404, '') } },
+  { error: '下载结果图失败：下载结果图为空', answer: { result: plain(200, '') } },
+])('a run ends as failed with "$error"', async ({ error, path = localPath, answer }) => {
+  Object.assign(answers, answer);
+  const { taskId, ...result } = await run({ localPath: path });
+  expect(result).toMatchObject({ status: 'failed', error: expect.stringContaining(error) });
+  expect(matting.getTask(taskId)).toMatchObject({
+    status: 'failed',
+    error: result.error,
+    result_path: '',
+    result_url: answer?.result ? resultUrl : '',
+  });
+  expect(events().at(-1)).toEqual({ taskId, phase: 'done', message: result.error });
+  expect(filed()).toBe(0);
+});
+
+test('the caller gets all of a long failure, and the row its beginning', async () => {
+  answers.status = json(200, { status: 'failed', error: '错'.repeat(1500) });
+  const { taskId, error } = await run();
+  expect([error?.length, matting.getTask(taskId)?.error.length]).toEqual([1500, 1000]);
+});
+
+test('runs go on side by side, and are listed newest first', async () => {
+  const results = await Promise.all(['a', 'b', 'c'].map((id) => run({ canvasProjectId: 'many', canvasNodeId: id })));
+  expect(readdirSync(join(dataDir, 'canvas/many'))).toHaveLength(3);
+  const { taskId } = await run();
+  expect(matting.listTasks(1).map(({ id }) => id)).toEqual([taskId]);
+  const older = matting.listTasks(10, 1).map(({ id }) => id);
+  expect(older.sort()).toEqual(results.map((result) => result.taskId).sort());
+});
+
+test('while files are moved a run writes neither file nor row, and afterwards it goes on', async () => {
+  let running: ReturnType<typeof run> | undefined;
+  const download = await new Promise<ServerResponse>((resolve) => {
+    answers.result = resolve;
+    running = run({ canvasProjectId: 'moved', canvasNodeId: 'n' });
+  });
+  await whileOthersWait(async () => {
+    download.end('the subject');
+    for (let turn = 0; turn < 5; turn++) await matting.fetchCloudQuota(); // later answers of the same server
+    expect(existsSync(join(dataDir, 'canvas/moved'))).toBe(false);
+    expect(matting.listTasks()).toMatchObject([{ status: 'processing' }]);
+  });
+  expect(await running).toMatchObject({ status: 'completed' });
+});
+
+test('the quota is passed on as it comes, and is null whenever it cannot be read; signed out, nothing is asked', async () => {
+  answers.quota = json(200, { credit_per_call: 0.5, more: 1 });
+  expect(await matting.fetchCloudQuota()).toEqual({ credit_per_call: 0.5, more: 1 });
+  for (const broken of [json(500, {}), plain(200, '<html>')]) {
+    answers.quota = broken;
+    expect(await matting.fetchCloudQuota()).toBeNull();
+  }
+  asked = [];
+  setCloudToken(null);
+  expect([await matting.fetchCloudQuota(), (await run()).error, asked]).toEqual([null, '未登录云端', []]);
+});
