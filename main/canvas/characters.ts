@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { copyFile } from 'node:fs/promises';
 import type { CanvasCharacter, CanvasCharacterInput, ClonedCharacter } from '#common/records/canvas';
 import { pathIn } from '#main/core/files';
+import { isPathUnder } from '#main/core/paths';
 import { getDatabase } from '#main/core/store/database';
 import { getAbsolutePath } from '#main/files/paths';
-import { getProjectImageDir, toRelativePath } from './folders';
+import { getProjectImageDir, projectFolder, toRelativePath } from './folders';
 import { extensionOf } from './nodeFiles';
 
 export function listCharacters(projectId: string): CanvasCharacter[] {
@@ -15,7 +16,7 @@ export function listCharacters(projectId: string): CanvasCharacter[] {
     .all(projectId);
 }
 
-export function createCharacter(projectId: string, data?: CanvasCharacterInput): CanvasCharacter {
+function insertCharacter(projectId: string, data?: CanvasCharacterInput): CanvasCharacter {
   const character = {
     id: randomUUID(),
     project_id: projectId,
@@ -51,12 +52,20 @@ async function copyPicture(path: string, projectId: string): Promise<string> {
   }
 }
 
+/** A picture in the project's folder is some node's and goes with it, so the character gets a copy of its own. */
+export async function createCharacter(projectId: string, data?: CanvasCharacterInput): Promise<CanvasCharacter> {
+  const given = data?.ref_image_path ?? '';
+  const isNodeFile = given && isPathUnder(getAbsolutePath(given), projectFolder(projectId));
+  const copy = isNodeFile && (await copyPicture(given, projectId));
+  return insertCharacter(projectId, { ...data, ref_image_path: copy || given });
+}
+
 export async function cloneCharacters(sourceProjectId: string, targetProjectId: string): Promise<ClonedCharacter[]> {
   const cloned: ClonedCharacter[] = [];
   // The oldest first, so that the copies are listed in the order of the originals.
   for (const { id, name, description, ref_image_path: source } of listCharacters(sourceProjectId).reverse()) {
     const ref_image_path = await copyPicture(source, targetProjectId);
-    const copy = createCharacter(targetProjectId, { name, description, ref_image_path });
+    const copy = insertCharacter(targetProjectId, { name, description, ref_image_path });
     cloned.unshift({ old_id: id, new_id: copy.id, ref_image_path });
   }
   return cloned;

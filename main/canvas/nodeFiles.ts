@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { basename, extname, join, parse } from 'node:path';
 import { pathIn } from '#main/core/files';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';
@@ -40,27 +40,38 @@ export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void 
   attempt(() => getDatabase().transaction(() => attempt(cleanUp))());
 }
 
+/** For each node, by their future paths, the files that wait for the rest of their set; each with its temporary path */
+const putBy = new Map<string, Map<string, string>>();
+
 /**
  * Gives a node these files in place of all it had, and answers their paths. They are written under names that belong
  * to no node before anything is removed, so a full disk, or a source among the old files, costs nothing.
+ * With `hasMore` they are only put by, and come in with those of the last call.
  */
-async function replaceNodeFiles(projectId: string, nodeId: string, files: NewFile[]): Promise<string[]> {
+async function replaceNodeFiles(projectId: string, nodeId: string, files: Iterable<NewFile>, hasMore = false) {
   const folder = projectFolder(projectId);
-  pathIn(folder, nodeId);
-  const planned = files.map(({ suffix, write }) => {
-    const name = `${nodeId}_${suffix}`;
-    return { name, write, target: pathIn(folder, name), temporary: pathIn(folder, `~${randomUUID()}-${name}`) };
-  });
-  getProjectImageDir(projectId);
+  const owner = pathIn(folder, nodeId);
+  const waiting = putBy.get(owner) ?? new Map<string, string>();
+  putBy.delete(owner);
   try {
-    for (const { write, temporary } of planned) await write(temporary);
+    const planned = [...files].map(({ suffix, write }) => ({ write, target: pathIn(folder, `${nodeId}_${suffix}`) }));
+    getProjectImageDir(projectId);
+    for (const { write, target } of planned) {
+      const temporary = waiting.get(target) ?? pathIn(folder, `~${randomUUID()}-${basename(target)}`);
+      waiting.set(target, temporary);
+      await write(temporary);
+    }
+    if (hasMore) {
+      putBy.set(owner, waiting);
+      return [];
+    }
     cleanupNodeFiles(projectId, nodeId);
-    for (const { temporary, target } of planned) renameSync(temporary, target);
+    for (const [target, temporary] of waiting) renameSync(temporary, target);
   } catch (error) {
-    await Promise.allSettled(planned.map(({ temporary }) => rm(temporary, { force: true })));
+    await Promise.allSettled([...waiting.values()].map((temporary) => rm(temporary, { force: true })));
     throw error;
   }
-  return planned.map(({ name }) => toRelativePath(projectId, name));
+  return [...waiting.keys()].map((target) => toRelativePath(projectId, basename(target)));
 }
 
 function parseDataUrl(dataUrl: string): { buffer: Buffer; ext: string } {
@@ -96,12 +107,25 @@ export async function saveNodeVideo(projectId: string, nodeId: string, sourcePat
   return { video_path };
 }
 
-/** Frames that lack an id or a picture are left out. */
-export async function saveNodeFrames(projectId: string, nodeId: string, frames: { id: string; dataUrl: string }[]) {
-  const whole = (Array.isArray(frames) ? frames : []).filter((frame) => frame?.id && frame.dataUrl);
-  const files = whole.map(({ id, dataUrl }) => pictureFile(id, dataUrl));
-  const paths = await replaceNodeFiles(projectId, nodeId, files);
-  return whole.map(({ id }, index) => ({ id, path: paths[index] as string }));
+interface Frame {
+  id: string;
+  dataUrl: string;
+}
+
+/** Decodes only when it is read, so that a bad frame also takes the earlier portions with it. */
+function* frameFiles(frames: Frame[]) {
+  for (const frame of Array.isArray(frames) ? frames : []) {
+    if (frame?.id && frame.dataUrl) yield pictureFile(frame.id, frame.dataUrl);
+  }
+}
+
+/**
+ * Frames that lack an id or a picture are left out. Large ones come in portions, all but the last with `hasMore`;
+ * the last call answers for all.
+ */
+export async function saveNodeFrames(projectId: string, nodeId: string, frames: Frame[], hasMore = false) {
+  const paths = await replaceNodeFiles(projectId, nodeId, frameFiles(frames), hasMore);
+  return paths.map((path) => ({ id: parse(path).name.slice(`${nodeId}_`.length), path }));
 }
 
 export function deleteNodeImage(projectId: string, nodeId: string) {

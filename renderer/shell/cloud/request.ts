@@ -12,6 +12,16 @@ export class AuthRefreshTransientError extends Error {
   override name = 'AuthRefreshTransientError';
 }
 
+/** The cloud's own answer to a request that it did not carry out */
+export class CloudRefusal extends Error {
+  readonly status: number;
+
+  constructor(message: string, status: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
 export type Method = 'GET' | 'POST' | 'DELETE';
 
 interface Call {
@@ -33,7 +43,7 @@ export async function request<Answer>(
   if (answer === undefined) {
     throw new Error(response.ok ? '服务器返回了无效的响应' : `服务器错误 (${response.status})`);
   }
-  if (!response.ok) throw new Error(errorOf(answer) || `HTTP ${response.status}`);
+  if (!response.ok) throw new CloudRefusal(errorOf(answer) || `HTTP ${response.status}`, response.status);
   return answer as Answer;
 }
 

@@ -1,11 +1,12 @@
 import type { LlmCallOptions, ModelMessage } from '#common/chat';
-import type { CanvasNode, CanvasProject } from '#common/records/canvas';
+import type { CanvasCharacterInput, CanvasNode, CanvasProject } from '#common/records/canvas';
 import type { GenerateImagesOptions, ImageGeneration } from '#common/records/imageGeneration';
 import type { MattingSegmentInput, MattingSegmentResult } from '#common/records/matting';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import type { StoredFiles } from '../project/canvasImages';
 import type { OpenProject } from '../project/openProject';
 import type { Upstream } from './upstream';
+import type { VideoServices } from './video/videoServices';
 
 export interface ModelChoice {
   providerId: string;
@@ -19,6 +20,8 @@ export interface EngineServices extends StoredFiles {
   segment(order: MattingSegmentInput): Promise<MattingSegmentResult>;
   /** Takes the place of every earlier file of the node. */
   saveNodeImage(projectId: string, nodeId: string, dataUrl: string): Promise<{ image_path: string }>;
+  createCharacter(projectId: string, character: CanvasCharacterInput): Promise<{ id: string }>;
+  video: VideoServices;
   compressImage(dataUrl: string): Promise<string>;
   /** After a model has answered; for the cloud's this refreshes the balances too. */
   recordUsage(capability: ModelCapability, model: ModelChoice): void;

@@ -3,6 +3,7 @@ import { compressImage } from '#shell/pictures/images';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { STORED_FILES } from '../project/canvasImages';
 import type { EngineServices } from './executor';
+import { VIDEO_SERVICES } from './video/videoServices';
 
 export const ENGINE_SERVICES: EngineServices = {
   ...STORED_FILES,
@@ -11,6 +12,8 @@ export const ENGINE_SERVICES: EngineServices = {
   generateImages: (order) => api.imageGen.invoke('generate', order),
   segment: (order) => api.matting.invoke('segment', order),
   saveNodeImage: (projectId, nodeId, dataUrl) => api.canvas.invoke('saveNodeImage', projectId, nodeId, dataUrl),
+  createCharacter: (projectId, character) => api.canvas.invoke('createCharacter', projectId, character),
+  video: VIDEO_SERVICES,
   compressImage,
   recordUsage: (capability, { providerId, modelId }) => void recordUsage(capability, providerId, modelId),
   refreshBalances() {

@@ -1,6 +1,7 @@
 // What arrives at a node along its edges, always in the order of the edges.
 import { type DataType, DYNAMIC_OUTPUT_PREFIX, getHandleType, getNodeTypeDef } from '#common/canvasNodeTypes';
-import type { CanvasNode } from '#common/records/canvas';
+import { textOf } from '#common/loose';
+import type { CanvasNode, NodeData } from '#common/records/canvas';
 import type { Graph } from '../project/openProject';
 
 export interface Upstream {
@@ -55,9 +56,19 @@ export function getUpstreamImageSources(graph: Graph, nodeId: string): { nodeId:
     .map(({ edge }) => ({ nodeId: edge.source_node_id, handle: edge.source_handle }));
 }
 
-/** The video of the first node at "video-input", or "" */
-export function getUpstreamVideo(graph: Graph, nodeId: string): string {
-  const edge = graph.edges.find((edge) => edge.target_node_id === nodeId && edge.target_handle === 'video-input');
-  const data = edge && graph.getNode(edge.source_node_id)?.data;
-  return data?.video_path || data?.video_url || data?.result_path || '';
+/** The data of the first node at an input */
+export function getUpstreamNodeData(graph: Graph, nodeId: string, handle: string): NodeData | undefined {
+  const edge = graph.edges.find((edge) => edge.target_node_id === nodeId && edge.target_handle === handle);
+  return edge && graph.getNode(edge.source_node_id)?.data;
+}
+
+/** The addresses of the video at "video-input", to be tried in turn: the cloud's lasts a day, a file may be deleted. */
+export function getUpstreamVideo(graph: Graph, nodeId: string): string[] {
+  const data = getUpstreamNodeData(graph, nodeId, 'video-input');
+  return [data?.video_path, data?.video_url, data?.result_path].flatMap((address) => address || []);
+}
+
+/** The texts that arrive take the place of the node's own. */
+export function upstreamTextOr({ texts }: Upstream, own: unknown): string {
+  return (texts.join('\n') || textOf(own)).trim();
 }

@@ -2,6 +2,8 @@ import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { CanvasProject, CanvasProjectInput } from '#common/records/canvas';
 import { useRecordList } from '#shell/stores/recordList';
+import { ENGINE_SERVICES } from '../engine/services';
+import { resumeVideoTasks } from '../engine/video/following';
 import { copyContents } from './duplicate';
 import { createOpenProject, getHeldProject, type OpenProject } from './openProject';
 
@@ -47,6 +49,7 @@ export const useCanvasStore = defineStore('canvas', () => {
     const read = getHeldProject(id) ?? (await readProject(id));
     if (!read || load !== latestLoad) return undefined;
     const open = getHeldProject(id) ?? read; // work on it may have begun during the reading
+    resumeVideoTasks(open, ENGINE_SERVICES); // first: a node whose task goes on was not interrupted
     resetInterrupted(open);
     opened.value = open;
     return open;

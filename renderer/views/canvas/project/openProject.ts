@@ -31,8 +31,13 @@ export interface OpenProject extends Graph {
   /**
    * Sets and removes keys in the node's newest data. Writes to one node wait for each other, so those who name only
    * their own keys never undo another's. Writes nothing when nothing would change, or when the node is gone.
+   * A function is asked for the keys when its turn has come.
    */
-  patchNodeData(id: string, set: NodeData, unset?: (keyof NodeData)[]): Promise<void>;
+  patchNodeData(
+    id: string,
+    set: NodeData | ((newest: NodeData) => NodeData),
+    unset?: (keyof NodeData)[],
+  ): Promise<void>;
   addNode(input: CanvasNodeInput): Promise<CanvasNode>;
   /** Its edges and files go with it. */
   removeNode(id: string): Promise<void>;
@@ -79,8 +84,13 @@ function useHolds(getOpen: () => OpenProject) {
   };
 }
 
-async function writeNodeData(node: CanvasNode | undefined, set: NodeData, unset: string[]) {
+async function writeNodeData(
+  node: CanvasNode | undefined,
+  patch: Parameters<OpenProject['patchNodeData']>[1],
+  unset: string[],
+) {
   if (!node) return;
+  const set = typeof patch === 'function' ? patch(node.data) : patch;
   const text = JSON.stringify(withoutKeys({ ...node.data, ...set }, [...unset, ...VIEW_KEYS]));
   if (text === JSON.stringify(withoutKeys(node.data, VIEW_KEYS))) return;
   const stored = await api.canvas.invoke('updateNode', node.id, { data: JSON.parse(text) });

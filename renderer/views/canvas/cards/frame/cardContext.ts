@@ -18,9 +18,9 @@ export const OPEN_PROJECT: InjectionKey<OpenProject> = Symbol('openProject');
 
 export const NODE_NUMBERS: InjectionKey<{ readonly value: Map<string, number> }> = Symbol('nodeNumbers');
 
-/** Called for a click on an output. Where nobody provides it, such a click does nothing. */
+/** Called when an output is clicked, or pressed by key. Where nobody provides it, that does nothing. */
 export const ON_HANDLE_CLICK: InjectionKey<
-  (event: MouseEvent, nodeId: string, handleId: string, dataType: DataType) => void
+  (event: MouseEvent | KeyboardEvent, nodeId: string, handleId: string, dataType: DataType) => void
 > = Symbol('onHandleClick');
 
 export function useOpenProject(): OpenProject {

@@ -44,9 +44,9 @@ export function useCard(props: { data: CardData }) {
     return computed({ get: () => read(key) ?? fallback, set: (value) => void save({ [key]: value }) });
   }
 
-  /** Runs the node alone, with the settings that are on screen. */
-  async function run() {
-    if (await save()) await executeSingleNode(open, props.data.nodeId).catch(tellFailure('执行失败'));
+  /** Runs the node alone, with the settings that are on screen and these changes. */
+  async function run(changes?: NodeData) {
+    if (await save(changes)) await executeSingleNode(open, props.data.nodeId).catch(tellFailure('执行失败'));
   }
 
   return { open, read, save, field, run };

@@ -5,11 +5,15 @@ import type { Graph } from '../../project/openProject';
 
 const ALIGN_SNAP_THRESHOLD = 8;
 
+/** A reference is no result. */
+export function isForbiddenPair(sourceType: string, targetType: string): boolean {
+  return sourceType === 'refImage' && targetType === 'imageResult';
+}
+
 export function canConnect(graph: Graph, ends: CanvasEdgeInput): boolean {
   const source = graph.getNode(ends.source_node_id);
   const target = graph.getNode(ends.target_node_id);
-  if (!source || !target || source === target) return false;
-  if (source.type === 'refImage' && target.type === 'imageResult') return false; // a reference is no result
+  if (!source || !target || source === target || isForbiddenPair(source.type, target.type)) return false;
   const dataType = getHandleType(source.type, ends.source_handle, 'output');
   return dataType !== undefined && dataType === getHandleType(target.type, ends.target_handle, 'input');
 }

@@ -20,6 +20,7 @@ function toWidgetEdge(edge: CanvasEdge, open: OpenProject): Edge {
   const labelOf = (nodeId: string) => getNodeLabel(open.getNode(nodeId)?.type ?? '');
   return {
     id: edge.id,
+    type: 'deletable',
     source: edge.source_node_id,
     sourceHandle: edge.source_handle,
     target: edge.target_node_id,

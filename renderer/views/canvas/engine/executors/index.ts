@@ -1,8 +1,12 @@
 import type { ByNodeType } from '#common/canvasNodeTypes';
 import type { Executor } from '../executor';
 import { executeAiText } from './aiText';
+import { executeAiVideoNode } from './aiVideo';
 import { executeMatting } from './matting';
+import { executeQuickOrchestrator } from './orchestrator';
 import { executeImageResult, executeImg2Img, executeText2Img } from './pictures';
+import { executeCreateCharacterNode, executeStoryboardNode } from './story';
+import { executeVideoFramesNode, executeVideoReverseNode } from './videoStills';
 import { executeImageRecognition, executeReverse } from './vision';
 
 /** A type without a row has no work: what it holds passes on along its edges. */
@@ -14,4 +18,10 @@ export const EXECUTORS: ByNodeType<Executor> = {
   reverse: executeReverse,
   imageRecognition: executeImageRecognition,
   matting: executeMatting,
+  quickOrchestrator: executeQuickOrchestrator,
+  aiVideo: executeAiVideoNode,
+  videoFrames: executeVideoFramesNode,
+  videoReverse: executeVideoReverseNode,
+  storyboard: executeStoryboardNode,
+  createCharacter: executeCreateCharacterNode,
 };

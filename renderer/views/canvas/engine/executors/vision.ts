@@ -17,14 +17,31 @@ interface Question {
 }
 
 /** Service and model each fall back to the project's on their own. */
-function findVisionModel({ node, open }: Job): ModelChoice | undefined {
+export function findVisionModel({ node, open }: Job): ModelChoice | undefined {
   const providerId = node.data.vision_provider_id || open.project.vision_provider_id;
   const modelId = node.data.vision_model_id || open.project.vision_model_id;
   return providerId && modelId ? { providerId, modelId } : undefined;
 }
 
+/** Shows the model the pictures, and ends the node with its answer. */
+export async function askVisionModel(
+  { node, open, services }: Job,
+  model: ModelChoice,
+  question: Omit<Question, 'withoutImage'> & { urls: string[] },
+) {
+  const pictures = question.urls.map((url) => ({ type: 'image_url' as const, image_url: { url } }));
+  const reply = await services.callModel(model, [
+    { role: 'system', content: question.systemPrompt },
+    { role: 'user', content: [{ type: 'text', text: question.text }, ...pictures] },
+  ]);
+  const result = reply.trim();
+  if (!result) throw new Error(question.withoutAnswer);
+  await open.patchNodeData(node.id, { status: 'done', result });
+  services.recordUsage('vision', model);
+}
+
 async function askAboutImage(job: Job, question: Question) {
-  const { node, upstream, open, services } = job;
+  const { upstream, services } = job;
   if (!upstream.images.length) throw new Error(question.withoutImage);
   const model = findVisionModel(job);
   if (!model) throw new Error('请在节点上选择视觉模型，或在画布设置中配置默认视觉模型');
@@ -35,20 +52,7 @@ async function askAboutImage(job: Job, question: Question) {
   const url = await services.compressImage(image).catch((error) => {
     throw new Error(`参考图压缩失败：${messageOf(error)}`);
   });
-  const reply = await services.callModel(model, [
-    { role: 'system', content: question.systemPrompt },
-    {
-      role: 'user',
-      content: [
-        { type: 'text', text: question.text },
-        { type: 'image_url', image_url: { url } },
-      ],
-    },
-  ]);
-  const result = reply.trim();
-  if (!result) throw new Error(question.withoutAnswer);
-  await open.patchNodeData(node.id, { status: 'done', result });
-  services.recordUsage('vision', model);
+  await askVisionModel(job, model, { ...question, urls: [url] });
 }
 
 export const executeReverse: Executor = (job) => {

@@ -1,0 +1,100 @@
+// Brings each state of a cloud task into its node and into the video library, wherever the user is.
+import type { CloudVideoTask } from '#common/cloud/video';
+import type { CanvasNode, NodeData, NodeStatus } from '#common/records/canvas';
+import { buildSyncPayload } from '#views/video/tasks/syncInput';
+import type { OpenProject } from '../../project/openProject';
+import type { EngineServices, Job } from '../executor';
+import type { TaskReport } from './poller';
+
+type Place = Pick<Job, 'node' | 'open' | 'services'>;
+
+/** Settles with the task's end: with "" when the video is there, and otherwise with the reason. */
+type Ending = Promise<string>;
+
+/** The task that each node follows */
+const followed = new WeakMap<CanvasNode, { taskId: string; ending: Ending }>();
+
+function mapVideoNodeStatus({ status }: CloudVideoTask): NodeStatus {
+  if (status === 'completed') return 'done';
+  return status === 'failed' || status === 'canceled' ? 'error' : 'running';
+}
+
+/** Never fails: the node is written without a record too. A video whose node is gone belongs to the library alone. */
+export async function syncVideoRecordForNode({ node, open, services }: Place, task: CloudVideoTask) {
+  const owner = open.getNode(node.id) && { canvasProjectId: open.project.id, canvasNodeId: node.id };
+  try {
+    return await services.video.syncTask({ ...buildSyncPayload(task), ...owner });
+  } catch (error) {
+    console.warn('[Canvas] A video task was not mirrored:', error);
+    return null;
+  }
+}
+
+/** Only while the node names the task: otherwise a poll would bring back what the user has just deleted. */
+export function writeForTask(
+  { node, open }: Pick<Place, 'node' | 'open'>,
+  taskId: string,
+  changes: (data: NodeData) => NodeData,
+) {
+  return open.patchNodeData(node.id, (data) => (data.cloud_task_id === taskId ? changes(data) : {}));
+}
+
+/** Answers as an `Ending` does, or nothing while the task goes on. */
+async function applyReport(place: Place, taskId: string, report: TaskReport): Promise<string | undefined> {
+  const { node, open, services } = place;
+  if (open.getNode(node.id)?.data.cloud_task_id !== taskId) return '视频任务已被删除';
+  if ('unknown' in report) {
+    // The id stays: the task may be another account's, and is asked for again when the project is next opened.
+    await writeForTask(place, taskId, () => ({ status: 'idle', error: '' }));
+    return report.unknown;
+  }
+
+  const { task } = report;
+  const record = await syncVideoRecordForNode(place, task);
+  const status = mapVideoNodeStatus(task);
+  const error = status === 'error' ? task.error_message || task.error || '视频生成失败' : '';
+  await writeForTask(place, taskId, (data) => ({
+    status,
+    error,
+    progress: Number(task.progress) || 0,
+    video_url: record?.storage_url || record?.remote_url || task.result?.video_url || data.video_url || '',
+    cover_url: record?.cover_url || task.result?.cover_url || data.cover_url || '',
+    result_path: record?.local_path || data.result_path || '',
+  }));
+  if (status === 'done') services.refreshBalances();
+  return status === 'running' ? undefined : error;
+}
+
+/** The end of the task that the node names, while that task is followed */
+export function findFollowedTask(node: CanvasNode): Ending | undefined {
+  const following = followed.get(node);
+  return following?.taskId === node.data.cloud_task_id ? following?.ending : undefined;
+}
+
+/** Until the task ends it holds its project like a run. */
+export function followVideoTask(place: Place, taskId: string): Ending {
+  const { node, open, services } = place;
+  const release = open.hold(node.id);
+  const ending: Ending = new Promise((end) => {
+    services.video.poller.register(taskId, async (report) => {
+      const outcome = await applyReport(place, taskId, report);
+      if (outcome === undefined) return true;
+      if (followed.get(node)?.taskId === taskId) followed.delete(node);
+      release();
+      end(outcome);
+      return false;
+    });
+  });
+  followed.set(node, { taskId, ending });
+  return ending;
+}
+
+/** Takes up the tasks that were unfinished when the application last ended, and asks for their states at once. */
+export function resumeVideoTasks(open: OpenProject, services: EngineServices): void {
+  for (const node of open.nodes) {
+    const { cloud_task_id: taskId, status } = node.data;
+    if (node.type !== 'aiVideo' || !taskId || status === 'done' || status === 'error') continue;
+    if (!open.isWorkingOn(node.id)) void followVideoTask({ node, open, services }, taskId);
+    void services.video.poller.pokeOnce(taskId);
+  }
+}

@@ -1,0 +1,25 @@
+import { numberOf } from '#common/loose';
+
+export interface FrameOptions {
+  /** "first_last", "interval", or else evenly spaced */
+  mode?: string;
+  count?: number;
+  intervalSec?: number;
+  maxFrames: number;
+}
+
+/** In seconds. They keep a margin from both ends, where many videos are black. */
+export function computeTimes(duration: number, { mode, count, intervalSec, maxFrames }: FrameOptions): number[] {
+  if (!(duration > 0)) return [0];
+  const first = Math.min(0.1, duration * 0.01);
+  const last = duration - first;
+  if (mode === 'first_last') return [first, last];
+  if (mode === 'interval') {
+    const step = Math.max(0.2, numberOf(intervalSec) || 2);
+    const times = Array.from({ length: maxFrames }, (_, index) => first + index * step);
+    return times.filter((time) => time < duration).map((time) => Math.min(time, last));
+  }
+  const length = Math.max(1, Math.min(maxFrames, Math.round(numberOf(count) || 4)));
+  if (length === 1) return [duration / 2];
+  return Array.from({ length }, (_, index) => first + ((last - first) * index) / (length - 1));
+}

@@ -1,0 +1,26 @@
+import { promiseTimeout, until } from '@vueuse/core';
+import type { VideoTaskSyncInput } from '#common/records/videoGeneration';
+import { cloudClient } from '#shell/cloud/endpoints';
+import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { loadCatalog } from './catalog';
+import { extractFrames } from './extractFrames';
+import { createVideoPoller } from './poller';
+
+/** What the executors need for videos: the cloud's service, the library, and a player. */
+export const VIDEO_SERVICES = {
+  loadCatalog,
+  uploadReference: (picture: File) => cloudClient.uploadVideoReference(picture, 'image'),
+  submitTask: cloudClient.submitVideoTask,
+  poller: createVideoPoller({
+    refresh: cloudClient.refreshVideoTask,
+    wait: promiseTimeout,
+    untilSignedIn: () => until(() => useCloudAuthStore().isLoggedIn).toBe(true),
+  }),
+  /** Answers the task's record in the library, or nothing when the user has deleted it. */
+  syncTask: (input: VideoTaskSyncInput) => api.videoGen.invoke('syncTask', input),
+  extractFrames,
+  saveNodeFrames: (projectId: string, nodeId: string, frames: { id: string; dataUrl: string }[], hasMore: boolean) =>
+    api.canvas.invoke('saveNodeFrames', projectId, nodeId, frames, hasMore),
+};
+
+export type VideoServices = typeof VIDEO_SERVICES;
