@@ -84,7 +84,9 @@ function askedCount(text: string, pattern: RegExp, standard: number): number {
 }
 
 function canvasPlan(demand: string): object {
-  const subject = /用户需求与上游文本：\s*([\s\S]*?)\n\s*\n/.exec(`${demand}\n\n`)?.[1] ?? demand;
+  const wish = /用户需求与上游文本：\s*([\s\S]*?)\n\s*\n/.exec(`${demand}\n\n`)?.[1] ?? demand;
+  const product = /参考图产品类型：(.+)/.exec(demand) ?? /产品是([^，。]+)/.exec(wish);
+  const subject = product?.[1]?.replace(/X{2,}/, '参考图中的产品') ?? wish;
   const group = (type: string, name: string, count: RegExp) => ({
     name,
     type,

@@ -112,7 +112,7 @@ test.each([
   getDatabase()
     .prepare('INSERT INTO video_generations (id, canvas_project_id, canvas_node_id) VALUES (?, ?, ?)')
     .run(what, id, node);
-  canvas.createCharacter(id, { name: '小林' });
+  await canvas.createCharacter(id, { name: '小林' });
 
   expect([await remove(id, node), await remove(id, node)]).toEqual([true, false]);
   expect([existsSync(join(dataDir, image_path)), getItem(filed)]).toEqual([false, null]);
@@ -129,12 +129,40 @@ test.each(['', '..', '../images'])('the id "%s" deletes no folder', async (id) =
 test('cloned characters keep their order and have pictures of their own', async () => {
   const [source, target] = [newProject(), newProject()];
   const { image_path } = await canvas.saveNodeImage(source.id, 'n', picture('gif', 'face'));
-  canvas.createCharacter(source.id, { name: '骑士', ref_image_path: 'canvas/gone.png' });
-  const { id } = canvas.createCharacter(source.id, { name: '小林', ref_image_path: image_path });
+  await canvas.createCharacter(source.id, { name: '骑士', ref_image_path: 'canvas/gone.png' });
+  const { id } = await canvas.createCharacter(source.id, { name: '小林', ref_image_path: image_path });
 
   const [newest, oldest] = await canvas.cloneCharacters(source.id, target.id);
   await canvas.deleteProject(source.id);
   expect(newest?.old_id).toBe(id);
   expect([read(newest?.ref_image_path ?? ''), oldest?.ref_image_path]).toEqual(['face', '']);
   expect(canvas.listCharacters(target.id).map(({ name }) => name)).toEqual(['小林', '骑士']);
+});
+
+test("a character's picture stays when the node that made it goes", async () => {
+  const { id, addNode } = newProject();
+  const node = addNode();
+  const { image_path } = await canvas.saveNodeImage(id, node, picture());
+  const { ref_image_path } = await canvas.createCharacter(id, { ref_image_path: image_path });
+  canvas.deleteNode(node);
+  expect(read(ref_image_path)).toBe('picture');
+});
+
+test('frames in portions replace the old ones with the last portion, and not at all when one fails', async () => {
+  const { id, files } = newProject();
+  const save = (frameId: string, hasMore: boolean, dataUrl = picture('png', frameId)) =>
+    canvas.saveNodeFrames(id, 'n', [{ id: frameId, dataUrl }], hasMore);
+  await save('old', false);
+  await save('f0', true);
+  await expect(save('f1', false, 'broken')).rejects.toThrow('Invalid data URL');
+  expect(files()).toEqual(['n_old.png']);
+
+  await save('first', true);
+  expect(files()).toContain('n_old.png');
+  const saved = await save('last', false);
+  expect(saved.map((frame) => [frame.id, read(frame.path)])).toEqual([
+    ['first', 'first'],
+    ['last', 'last'],
+  ]);
+  expect(files()).toEqual(['n_first.png', 'n_last.png']);
 });

@@ -42,5 +42,8 @@ test('values arrive in the order of the edges, each from its own output', () => 
   });
   expect(getUpstreamImagesByHandle(open, 'target', 'last-frame-input')).toEqual(['photo.png']);
   expect(getUpstreamImageSources(open, 'target')).toEqual([{ nodeId: 'photo', handle: 'output' }]);
-  expect([getUpstreamVideo(open, 'frames'), getUpstreamData(open, 'frames').images]).toEqual(['https://video', []]);
+  expect([getUpstreamVideo(open, 'frames'), getUpstreamData(open, 'frames').images]).toEqual([
+    ['https://video', 'video.mp4'],
+    [],
+  ]);
 });
