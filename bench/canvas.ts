@@ -1,49 +1,17 @@
 // A large canvas in the editor, beside the same widget with plain cards.
-import { join } from 'node:path';
-import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { root } from '#e2e/application';
-import { CLOUD_MODELS, type Layout, layOut } from '#e2e/canvasPages';
+import { type Layout, layOut } from '#e2e/canvasPages';
 import { openAddress, startSignedIn } from '#e2e/signedIn';
 import { importProjects } from '#main/canvas/exchange/importProjects';
 import { openAndMove, type Shown, watchOneRun } from './canvas/inPage';
+import { addScript, largeLayout } from './canvas/setUp';
 import { median, medianTime, useTemporaryStore } from './tools';
 
 const NODES = 300;
 const ROUNDS = 5;
 
-/** Chains of six nodes and eight edges, one node of each type that has a card */
-function largeLayout(count: number): Required<Layout> {
-  const TYPES = ['textInput', 'aiText', 'refImage', 'text2img', 'img2img', 'imageResult'];
-  const CHAIN = [
-    [0, 1, 'input'],
-    [0, 3, 'text-input'],
-    [1, 3, 'text-input'],
-    [1, 4, 'text-input'],
-    [2, 3, 'image-input'],
-    [2, 4, 'image-input'],
-    [3, 4, 'image-input'],
-    [4, 5, 'input'],
-  ] as const;
-  const nodes = Array.from({ length: count }, (_, index): Layout['nodes'][number] => {
-    const data = { text: '一把青瓷茶壶，放在木桌上，自然光' };
-    return [TYPES[index % 6] as string, (index % 24) * 320, Math.floor(index / 24) * 420, data];
-  });
-  const edges = Array.from({ length: count / 6 }, (_, chain) =>
-    CHAIN.map(([from, to, handle]): [number, number, string] => [chain * 6 + from, chain * 6 + to, handle]),
-  );
-  return { project: { title: '大画布', ...CLOUD_MODELS }, nodes, edges: edges.flat() };
-}
-
 async function addPlainGraph(page: Page, { nodes, edges }: Required<Layout>): Promise<Shown> {
-  const { outputFiles } = await build({
-    entryPoints: [join(root, 'bench/canvas/plainGraph.ts')],
-    bundle: true,
-    minify: true,
-    write: false,
-    define: { __VUE_OPTIONS_API__: 'true', __VUE_PROD_DEVTOOLS__: 'false' },
-  });
-  await page.evaluate(outputFiles[0]?.text ?? '');
+  await addScript(page, 'plainGraph.ts');
   return {
     plain: [
       nodes.map(([, x, y], index) => ({ id: `${index}`, position: { x, y } })),

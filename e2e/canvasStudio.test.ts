@@ -136,7 +136,7 @@ test('rows and shots feed nodes one by one, and a character outlives its node', 
     [[1, 2, 'text-input', 'output-s2']],
   );
   await button('AI', cardOf(page, '提示词切片')).click();
-  await page.getByRole('dialog', { name: 'AI 切片' }).getByRole('textbox').click();
+  await page.getByRole('textbox', { name: '描述', exact: true }).click();
   await page.getByRole('dialog', { name: '编辑 AI 切片描述' }).getByRole('textbox').fill('四季的茶山');
   await button('保存').click();
   await page.getByRole('spinbutton', { name: '切片数' }).fill('2');
