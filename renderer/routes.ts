@@ -102,7 +102,7 @@ export const routes: RouteRecordRaw[] = [
         '创意模板',
         () => import('./views/prompts/templates/CreativeTemplatesView.vue'),
       ),
-      page('image-edit/:id', 'imageEdit', '图片编辑'),
+      page('image-edit/:id', 'imageEdit', '图片编辑', () => import('./views/image-edit/ImageEditView.vue')),
       page('canvas', 'canvas', '流式画布', () => import('./views/canvas/CanvasListView.vue')),
       page('canvas/:id', 'canvasEditor', '流式画布编辑', () => import('./views/canvas/CanvasEditorView.vue')),
       page('gallery', 'gallery', '本地图库', () => import('./views/gallery/GalleryView.vue')),

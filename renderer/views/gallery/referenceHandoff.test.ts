@@ -19,7 +19,7 @@ test('a reference goes through the short-lived storage, or by hand when that ref
   expect(JSON.parse(stored.get('imageGen:refImages') ?? '')).toEqual(['data:image/jpeg;base64,AAAA']);
   expect(useHandoffStore().consume('imageGen')).toBeNull();
 
-  expect(await handOverAsReference('/b.gif')).toBe('/image-gen');
+  expect(await handOverAsReference('/b.gif')).toEqual({ path: '/image-gen', query: {} });
   expect(useHandoffStore().consume('imageGen')).toEqual({ refImages: [`data:image/png;base64,${'B'.repeat(100)}`] });
   expect(await handOverAsReference('/empty.png')).toBeUndefined();
 });

@@ -3,17 +3,20 @@ import { useHandoffStore } from '#shell/stores/handoff';
 
 const TYPES: Record<string, string> = { jpg: 'jpeg', jpeg: 'jpeg', webp: 'webp' };
 
-/** Leaves a picture for image generation and answers the address that takes it; nothing when the file is empty. */
+/** Leaves a data URL for image generation, and answers the address that takes it. */
+export function handOverPicture(picture: string, query: { prompt?: string } = {}): RouteLocationRaw {
+  try {
+    sessionStorage.setItem('imageGen:refImages', JSON.stringify([picture]));
+    return { path: '/image-gen', query: { ...query, hasRefImages: '1' } };
+  } catch {
+    useHandoffStore().set('imageGen', { refImages: [picture] }); // the storage holds a few megabytes alone
+    return { path: '/image-gen', query };
+  }
+}
+
+/** The same for a stored file; nothing when it is empty. */
 export async function handOverAsReference(path: string): Promise<RouteLocationRaw | undefined> {
   const type = TYPES[path.slice(path.lastIndexOf('.') + 1).toLowerCase()] ?? 'png';
   const base64 = await api.chat.invoke('readFileBase64', path);
-  if (!base64) return undefined;
-  const picture = `data:image/${type};base64,${base64}`;
-  try {
-    sessionStorage.setItem('imageGen:refImages', JSON.stringify([picture]));
-    return { path: '/image-gen', query: { hasRefImages: '1' } };
-  } catch {
-    useHandoffStore().set('imageGen', { refImages: [picture] }); // the storage holds a few megabytes alone
-    return '/image-gen';
-  }
+  return base64 ? handOverPicture(`data:image/${type};base64,${base64}`) : undefined;
 }

@@ -1,0 +1,95 @@
+// The three ways in which a picture leaves the editor.
+import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue';
+import type { Router } from 'vue-router';
+import { showToast } from '#shell/controls/toast';
+import { encodeAsDataUri } from '#shell/pictures/pictureWorker';
+import { withDecoded } from '#shell/pictures/surface';
+import { useGalleryStore } from '#views/gallery/galleryStore';
+import { handOverPicture } from '#views/gallery/referenceHandoff';
+import { editorAddress } from '#views/image-gen/generations';
+import { toastFailure } from '../editor/failures';
+import { makeThumbnail } from '../editor/pictures';
+import { type EditedRecord, LOCAL_ID } from './record';
+
+const PREVIEW_SIDE = 320;
+
+const encode = (picture: ImageBitmap) => withDecoded(picture, encodeAsDataUri);
+
+export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promise<ImageBitmap>, router: Router) {
+  const saving = ref(false);
+  const handingOver = ref(false);
+  const gallerySaveVisible = ref(false);
+  const gallerySave = shallowRef<{ preview: string; defaultName: string }>();
+  /** Encoded while the user chooses a name */
+  let waitingPicture: Promise<string> | undefined;
+  let isLeft = false;
+  onScopeDispose(() => {
+    isLeft = true;
+  });
+
+  async function whileSaving(save: () => Promise<void>) {
+    saving.value = true;
+    await save().catch(toastFailure('保存失败: '));
+    saving.value = false;
+  }
+
+  async function saveOverRecord() {
+    const { id, result_path } = record.value;
+    const picture = await encode(await exportPicture());
+    if (id !== LOCAL_ID) {
+      await api.imageGen.invoke('saveEditedImage', id, picture);
+      return showToast('已保存', { kind: 'success' });
+    }
+    record.value = await api.imageGen.invoke('saveLocalEdited', result_path, picture);
+    if (!isLeft) await router.replace(editorAddress(record.value.id));
+    showToast('已保存到「我的创作」', { kind: 'success' });
+  }
+
+  async function askForGallery() {
+    const { id } = record.value;
+    const picture = await exportPicture();
+    const preview = await makeThumbnail(picture, PREVIEW_SIDE);
+    waitingPicture = encode(picture);
+    waitingPicture.catch(() => {}); // told when the user confirms
+    const defaultName = id === LOCAL_ID ? `编辑_${new Date().toISOString().slice(0, 10)}` : `edited_${id}`;
+    gallerySave.value = { preview, defaultName };
+    gallerySaveVisible.value = true;
+  }
+
+  watch(gallerySaveVisible, (isVisible) => {
+    if (!isVisible) waitingPicture = undefined;
+  });
+
+  async function onGallerySaveConfirm({ categoryId, filename }: { categoryId: string; filename: string }) {
+    const picture = waitingPicture;
+    if (!picture) return;
+    const name = filename || gallerySave.value?.defaultName;
+    await whileSaving(async () => {
+      if (!(await useGalleryStore().addFromDataUri(categoryId, await picture, name))) throw new Error('写盘失败');
+      showToast('已保存到图库', { kind: 'success' });
+    });
+  }
+
+  async function regenerateWithRef() {
+    handingOver.value = true;
+    try {
+      const picture = await encode(await exportPicture());
+      if (!isLeft) await router.push(handOverPicture(picture, { prompt: record.value.prompt }));
+    } catch (error) {
+      toastFailure('导出失败: ')(error);
+    } finally {
+      handingOver.value = false;
+    }
+  }
+
+  return {
+    saving,
+    handingOver,
+    gallerySaveVisible,
+    gallerySave,
+    saveImage: () => whileSaving(saveOverRecord),
+    prepareSaveToGallery: () => askForGallery().catch(toastFailure('准备保存失败: ')),
+    onGallerySaveConfirm,
+    regenerateWithRef,
+  };
+}

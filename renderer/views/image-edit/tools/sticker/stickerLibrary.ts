@@ -1,0 +1,62 @@
+import { type Ref, ref, shallowRef } from 'vue';
+import { showToast } from '#shell/controls/toast';
+import { loadAsDataUri, pickFromLocal } from '#shell/pictures/images';
+import { toastFailure } from '../../editor/failures';
+
+const MOST_UPLOADS = 30;
+
+interface UploadedSticker {
+  id: string;
+  dataUri: string;
+  name: string;
+}
+
+/** Of several files, those that are no pictures are left out without a word. */
+async function loadStickers(paths: string[]) {
+  const loaded = await loadAsDataUri(paths, { maxSize: 1024, quality: 0.9 });
+  if (paths.length && !loaded.length) showToast('贴图加载失败: 所选文件不是可用的图片', { kind: 'error' });
+  return loaded;
+}
+
+async function whileBusy(flag: Ref<boolean>, work: () => Promise<void>) {
+  if (flag.value) return;
+  flag.value = true;
+  await work().catch(toastFailure('贴图加载失败: '));
+  flag.value = false;
+}
+
+/** Where stickers come from, for as long as the panel shows. `pick` puts one on the canvas. */
+export function useStickerLibrary(pick: (dataUri: string) => void) {
+  const currentTab = ref<'shapes' | 'upload' | 'gallery'>('shapes');
+  /** The newest first */
+  const uploadedStickers = shallowRef<UploadedSticker[]>([]);
+  const uploading = ref(false);
+  const galleryLoading = ref(false);
+
+  const pickUploadStickers = () =>
+    whileBusy(uploading, async () => {
+      const loaded = await loadStickers(await pickFromLocal({ title: '选择贴纸图片', multiple: true }));
+      const added = loaded.map(({ dataUri, name }) => ({ id: crypto.randomUUID(), dataUri, name }));
+      uploadedStickers.value = [...added.toReversed(), ...uploadedStickers.value].slice(0, MOST_UPLOADS);
+      if (added.length === 1 && added[0]) pick(added[0].dataUri);
+    });
+
+  const pickFromGallery = (paths: string[]) =>
+    whileBusy(galleryLoading, async () => {
+      for (const { dataUri } of await loadStickers(paths)) pick(dataUri);
+    });
+
+  function removeUploaded(id: string) {
+    uploadedStickers.value = uploadedStickers.value.filter((sticker) => sticker.id !== id);
+  }
+
+  return {
+    currentTab,
+    uploadedStickers,
+    uploading,
+    galleryLoading,
+    pickUploadStickers,
+    pickFromGallery,
+    removeUploaded,
+  };
+}
