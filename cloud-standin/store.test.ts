@@ -81,7 +81,7 @@ test('a redeem code works once for each account', async () => {
   expect((await post('redeem', { code: ' demo-token ' })).body).toEqual({ reward: { token: 100 } });
   expect(await post('redeem', { code: 'DEMO-TOKEN' })).toMatchObject({ status: 422, body: { error: '兑换码已使用' } });
   expect(await post('redeem', { code: 'NONE' })).toEqual({ status: 404, body: { error: '兑换码不存在' } });
-  expect((await post('redeem', { code: 'DEMO-OLD' })).body).toEqual({ reward: { plan_archived: true } });
+  expect((await post('redeem', { code: 'DEMO-OLD' })).body).toEqual({ reward: { plan_id: 10, plan_archived: true } });
   const { reward } = (await post('redeem', { code: 'DEMO-PLAN' })).body;
   expect((await get('my-plans')).plans[0]).toMatchObject({ id: reward.user_plan_id, plan_id: 11, source: 'redeem' });
   expect(await totals()).toEqual([1280.5 + 100 + 200, 860 + 100]);

@@ -31,7 +31,7 @@ export function seedRedeemCodes(seed: Seed): RedeemCode[] {
     { ...nothing, code: 'DEMO-TOKEN', token: 100 },
     { ...nothing, code: 'DEMO-CREDIT', credit: 50 },
     { ...nothing, code: 'DEMO-PLAN', plan_id: 11 },
-    { ...nothing, code: 'DEMO-OLD', archived: true },
+    { ...nothing, code: 'DEMO-OLD', plan_id: 10, archived: true },
   ];
 }
 
@@ -45,7 +45,7 @@ function redeem(call: Call): { reward: RedeemReward } {
   account.redeemed.add(code);
 
   const plan = data.store_plans.find(({ id }) => id === found.plan_id);
-  if (found.archived || (found.plan_id && !plan)) return { reward: { plan_archived: true } };
+  if (found.archived || (found.plan_id && !plan)) return { reward: { plan_id: found.plan_id, plan_archived: true } };
   const reward: RedeemReward = {};
   for (const type of ['token', 'credit'] as const) {
     if (!found[type]) continue;

@@ -14,3 +14,13 @@ export function formatTime(time: string): string {
   const day = [date.getFullYear(), pad(date.getMonth() + 1), pad(date.getDate())].join('-');
   return `${day} ${pad(date.getHours())}:${pad(date.getMinutes())}`;
 }
+
+/** "2026-03-09" by the user's clock */
+export function formatDay(time: string): string {
+  return Number.isNaN(Date.parse(time)) ? time : formatTime(time).replace(/ .*/, '');
+}
+
+/** What a table of labels holds for a word that somebody else sent, which may be any word. */
+export function labelIn<Label>(labels: Record<string, Label>, key = ''): Label | undefined {
+  return Object.hasOwn(labels, key) ? labels[key] : undefined;
+}

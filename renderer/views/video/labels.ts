@@ -1,7 +1,7 @@
 // The words in which both video pages speak of tasks, saves and references.
 import type { VideoReferenceRole } from '#common/cloud/video';
 import type { VideoDownloadStatus } from '#common/records/videoGeneration';
-import { formatTime } from '#shell/format';
+import { formatTime, labelIn } from '#shell/format';
 
 const STATUS_LABELS: Record<string, string> = {
   pending: '排队中',
@@ -33,8 +33,6 @@ const ROLE_LABELS: Record<VideoReferenceRole, string> = {
 
 const ASSET_TYPE_LABELS = { image: '图片', video: '视频', audio: '音频' };
 
-const labelIn = (labels: Record<string, string>, key = '') => (Object.hasOwn(labels, key) ? labels[key] : undefined);
-
 export const statusLabel = (status: string) => labelIn(STATUS_LABELS, status) ?? (status || '-');
 export const downloadStatusLabel = (status?: string) => labelIn(DOWNLOAD_LABELS, status) ?? (status || '等待保存');
 export const referenceRoleLabel = (role?: string) => labelIn(ROLE_LABELS, role) ?? ROLE_LABELS.reference;
@@ -60,13 +58,7 @@ export function keepingNotice(status: string, isSaved: boolean): string {
     : '视频已生成但尚未保存到本地。云端视频通常仅 24 小时有效，请及时点击保存视频。';
 }
 
-/** Always with two decimals, unlike the amounts elsewhere */
-export const formatCredits = (credits: number | undefined) => (Number(credits) || 0).toFixed(2);
-
-export function formatDate(time: string | undefined): string {
-  if (!time) return '-';
-  return Number.isNaN(Date.parse(time)) ? time : formatTime(time);
-}
+export const formatDate = (time: string | undefined) => formatTime(time ?? '') || '-';
 
 export function errorMessage(failure: unknown, fallback: string): string {
   if (typeof failure !== 'object' || failure === null) return String(failure || fallback);

@@ -1,10 +1,11 @@
 // The request for a video. Everything in it stays after a submission, so that it can be sent again.
 import { computed, reactive, ref } from 'vue';
 import type { VideoSku, VideoTaskRequest } from '#common/cloud/video';
+import { formatMoney } from '#shell/amounts';
 import { cloudClient } from '#shell/cloud/endpoints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
-import { errorMessage, formatCredits } from '../labels';
+import { errorMessage } from '../labels';
 import type { VideoTasks } from '../tasks/tasks';
 import { referencePayload } from './referenceRules';
 import { useReferences } from './references';
@@ -23,7 +24,7 @@ export function useVideoForm(tasks: VideoTasks) {
 
   /** Empty while no price fits the choices */
   const cost = computed(() =>
-    specification.sku ? `${formatCredits(specification.sku.credit_cost)} ${site.labels.credit}` : '',
+    specification.sku ? `${formatMoney(specification.sku.credit_cost)} ${site.labels.credit}` : '',
   );
   /** What the user has yet to do; empty when the form is complete. */
   const missing = computed(() => {
