@@ -39,6 +39,7 @@ const FOR_CI = [
     packages: ['libreoffice-impress'],
   },
   { what: 'pdftoppm', anyOf: ['pdftoppm'], packages: ['poppler-utils'] },
+  { what: 'PyMuPDF', anyOf: ['/usr/lib/python3/dist-packages/fitz'], packages: ['python3-fitz'] },
 ];
 
 function isThere(nameOrPath) {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { readEnvironment } from './environment';
 
 let root: string | undefined;
 
@@ -11,6 +12,11 @@ export function applicationRoot(): string {
   while (!existsSync(join(folder, 'package.json'))) folder = dirname(folder);
   root = folder;
   return root;
+}
+
+/** Where the skills lie that come with the application. */
+export function bundledSkillsDir(): string {
+  return readEnvironment('TRELLISK_SKILLS') || join(applicationRoot(), 'resources', 'bundled-skills');
 }
 
 /** Three numbers, from `package.json` alone. */

@@ -1,5 +1,10 @@
 type Variable =
-  'TRELLISK_USER_DATA' | 'TRELLISK_CLOUD' | 'TRELLISK_DEVTOOLS' | 'TRELLISK_HEADLESS' | 'TRELLISK_DIALOGS';
+  | 'TRELLISK_USER_DATA'
+  | 'TRELLISK_CLOUD'
+  | 'TRELLISK_DEVTOOLS'
+  | 'TRELLISK_HEADLESS'
+  | 'TRELLISK_DIALOGS'
+  | 'TRELLISK_SKILLS';
 
 /** Whether this is a production build. Tests run the sources, into which no build has written the constant. */
 export function isPackaged(): boolean {

@@ -6,7 +6,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import type { PromptSkill } from '#common/records/promptSkill';
-import { applicationRoot, workerFile } from '#main/core/application';
+import { bundledSkillsDir, workerFile } from '#main/core/application';
 import { getDataDir } from '#main/core/dataDir';
 import { pathIn, replaceFileSync } from '#main/core/files';
 import { parseRecord } from '#main/core/json';
@@ -29,10 +29,7 @@ export async function getSkillsDir(): Promise<string> {
   return skillsDir;
 }
 
-export async function copyBundledSkills(
-  skillsDir: string,
-  shippedDir = join(applicationRoot(), 'resources', 'bundled-skills'),
-): Promise<void> {
+export async function copyBundledSkills(skillsDir: string, shippedDir = bundledSkillsDir()): Promise<void> {
   try {
     await once(new Worker(workerFile('bundledSkills'), { workerData: { shippedDir, skillsDir } }), 'exit');
   } catch (error) {

@@ -4,7 +4,7 @@ import { rename, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import type { ConflictStrategy, MigrationCheck, MigrationProgress, MigrationResult } from '#common/migration';
 import type { AskingWindow } from '#common/operations';
-import { applicationRoot } from '../application';
+import { bundledSkillsDir } from '../application';
 import { inBatches } from '../batches';
 import {
   clearOldDataDir,
@@ -80,7 +80,7 @@ export async function checkMigration(): Promise<MigrationCheck> {
 /** Tells which files the application made by itself in a directory that began empty: they give way to the user's. */
 function filesMadeHere({ isFresh }: Move): (path: string) => boolean {
   if (!isFresh) return () => false;
-  const shipped = join(applicationRoot(), 'resources', 'bundled-skills');
+  const shipped = bundledSkillsDir();
   const folders = (existsSync(shipped) ? readdirSync(shipped) : []).map((name) => join('skills', name) + sep);
   const files = [DATABASE_FILE, join('skills', '_meta.json')];
   return (path) => files.includes(path) || folders.some((folder) => path.startsWith(folder));
