@@ -1,6 +1,9 @@
+import { readFileSync } from 'node:fs';
 import tailwindcss from '@tailwindcss/vite';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vite';
+
+const { appName } = JSON.parse(readFileSync(new URL('resources/config.json', import.meta.url), 'utf8'));
 
 export default defineConfig({
   plugins: [
@@ -10,6 +13,7 @@ export default defineConfig({
       name: 'bridge-script-first',
       transformIndexHtml: () => [{ tag: 'script', attrs: { src: '/bridge.js' }, injectTo: 'head-prepend' }],
     },
+    { name: 'title-of-the-brand', transformIndexHtml: () => [{ tag: 'title', children: appName, injectTo: 'head' }] },
   ],
   build: {
     outDir: '../build/pages',

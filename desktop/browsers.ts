@@ -1,6 +1,7 @@
 // Finds the Chromium-family browsers of this machine and starts one that can be steered.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { connectDevTools, type DevTools } from './devtools';
@@ -31,7 +32,9 @@ export interface RunningBrowser {
 
 export function findBrowsers(): string[] {
   if (process.platform === 'darwin') {
-    return ON_MACOS.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`).filter(existsSync);
+    const folders = ['/Applications', join(homedir(), 'Applications')];
+    const programs = ON_MACOS.map((name) => `${name}.app/Contents/MacOS/${name}`);
+    return folders.flatMap((folder) => programs.map((path) => join(folder, path))).filter(existsSync);
   }
   if (process.platform === 'win32') {
     const folders = [process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA];

@@ -8,15 +8,16 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 
-export type Command = 'show' | 'quit';
+export type Command = 'show' | 'quit' | 'version';
 
 export interface InstanceLock {
-  /** What a second start asks for; the answer is a line for its console. */
+  /** What a second start asks for; the answer is the version, or a line for its console. */
   serve(answer: (command: Command) => Promise<string>): void;
   release(): void;
 }
 
 const ANSWERS_WITHIN_MS = 15_000;
+const LETS_GO_WITHIN_MS = 5000;
 
 /** Paths of sockets end at 107 bytes and are cut without a word, so that two deep folders would share one. */
 function socketPath(folder: string): string {
@@ -94,6 +95,19 @@ export async function askRunning(folder: string, command: Command): Promise<stri
     await pause(50); // it holds the lock and doesn't listen yet
   }
   throw new Error('应用正在运行，但没有响应。');
+}
+
+/**
+ * Takes the lock unless this very version holds it. Another version is ended first: where an update only replaces the
+ * files, the one from before would serve on for ever.
+ */
+export async function takeLockAs(version: string, folder: string, waitMs = 0): Promise<InstanceLock | undefined> {
+  const lock = await takeLock(folder, waitMs);
+  if (lock) return lock;
+  const running = await askRunning(folder, 'version');
+  if (running === version) return;
+  if (running !== undefined) await askRunning(folder, 'quit');
+  return takeLock(folder, LETS_GO_WITHIN_MS);
 }
 
 function askOnce(folder: string, command: Command): Promise<string | undefined> {

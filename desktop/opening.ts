@@ -19,7 +19,7 @@ export async function openExternal(url: string): Promise<void> {
   if (problem) throw new Error(problem);
 }
 
-/** For failures that leave no window to tell them in. It stays when this process ends, and is left out where it cannot be shown. */
+/** For failures that leave no window to tell them in. It is left out where it cannot be shown. */
 export async function showErrorBox(title: string, text: string): Promise<void> {
   await system.showError(title, text).catch(() => {});
 }

@@ -16,8 +16,11 @@ const RESUMED = 'TRELLISK_RESUMED';
 /** Starts this program again with the same arguments and environment. It waits until this process has let go. */
 export function startAgain(resumed: Resumed): void {
   const lifeline = Number(process.env[LIFELINE]);
+  const detached = process.platform === 'win32'; // Windows would end it with this process
+  const stream = detached && process.stdout.isTTY ? 'ignore' : 'inherit'; // the console stays behind there
   const child = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
-    stdio: ['inherit', 'inherit', 'inherit', ...(lifeline ? [lifeline] : [])],
+    detached,
+    stdio: [stream, stream, stream, ...(lifeline ? [lifeline] : [])],
     env: { ...process.env, [RESUMED]: JSON.stringify(resumed) },
   });
   child.unref();

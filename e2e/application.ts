@@ -15,6 +15,8 @@ export interface ApplicationOptions {
   args?: string[];
   /** Another build's entry point */
   program?: string;
+  /** Another Node.js than the tests' own */
+  node?: string;
   /** The answers of native dialogs, in order. */
   dialogs?: unknown[];
 }
@@ -63,7 +65,7 @@ export function startApplication(options: ApplicationOptions = {}): Application 
   const answers = join(userData, '..', 'dialogs.json');
   if (options.dialogs) writeFileSync(answers, JSON.stringify(options.dialogs));
   const child = spawn(
-    process.execPath,
+    options.node ?? process.execPath,
     [options.program ?? join(root, 'build/main/start.js'), ...(options.args ?? [])],
     {
       env: {

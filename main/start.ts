@@ -10,12 +10,12 @@ import { HELD_FILES } from '#common/boot';
 import { toServerUrl } from '#common/localFile';
 import { type AskingWindow, withWindow } from '#common/operations';
 import { createDialogs } from '#desktop/dialogs';
-import { askRunning, type Command, type InstanceLock, takeLock } from '#desktop/lock';
+import { askRunning, type Command, type InstanceLock, takeLockAs } from '#desktop/lock';
 import { openExternal, openPath, showErrorBox, showItemInFolder } from '#desktop/opening';
 import { type Resumed, startAgain, takeResumed } from '#desktop/relaunch';
 import { createSecretStore } from '#desktop/secrets';
 import { type ApplicationWindow, createApplicationWindow } from '#desktop/window';
-import { applicationRoot } from './core/application';
+import { applicationRoot, applicationVersion } from './core/application';
 import { provideDesktop } from './core/desktop';
 import { isPackaged, readEnvironment } from './core/environment';
 import { passGate } from './core/gate';
@@ -33,6 +33,9 @@ const KEYRING_MAY_TAKE_MS = 20;
 /** Requests that touch neither records nor files, and so need not wait while files are moved. */
 const PASS_THE_GATE = /^(desktop|window|app):/;
 
+/** Read at once: an update may replace the files under this process. */
+const version = applicationVersion();
+const onlyQuits = process.argv.includes('--quit');
 const isHeadless = readEnvironment('TRELLISK_HEADLESS') === '1';
 const hasWindow =
   isHeadless || process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
@@ -119,6 +122,7 @@ function announceTab() {
 }
 
 async function answerOtherStart(command: Command): Promise<string> {
+  if (command === 'version') return version;
   if (command === 'quit') {
     setImmediate(quit);
     return '正在退出。';
@@ -153,11 +157,11 @@ function onFailedStart(route: Route): Route {
 async function start() {
   const folder = getDesktopDir();
   const resumed = takeResumed();
-  if (process.argv.includes('--quit')) {
+  if (onlyQuits) {
     console.log((await askRunning(folder, 'quit')) ?? '应用没有在运行。');
     return;
   }
-  const taken = await takeLock(folder, resumed ? PREDECESSOR_ENDS_WITHIN_MS : 0);
+  const taken = await takeLockAs(version, folder, resumed ? PREDECESSOR_ENDS_WITHIN_MS : 0);
   if (!taken) {
     console.log((await askRunning(folder, 'show')) ?? '应用刚刚退出，请再启动一次。');
     return;
@@ -174,6 +178,7 @@ async function start() {
     tabHostName: tabHostName(folder),
     tabSecret: resumed?.tabSecret,
     instance,
+    appName: getRuntimeConfig().appName,
     isForeignSocket: (request) => request.headers['sec-websocket-protocol'] === 'vite-hmr',
     operations: () => ({ ...services?.operations, desktop: desktopOperations }),
     enter: (channel, run) => (PASS_THE_GATE.test(channel) ? run() : passGate(run)),
@@ -253,6 +258,6 @@ process.on('unhandledRejection', (error) => console.error('Nobody has handled:',
 start().catch(async (error) => {
   const reason = error instanceof Error ? error.message : String(error);
   console.error(reason);
-  await showErrorBox(getRuntimeConfig().appName, reason);
+  if (!onlyQuits) await showErrorBox(getRuntimeConfig().appName, reason); // a setup program says it in its own box
   process.exit(1);
 });

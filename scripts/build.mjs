@@ -52,7 +52,7 @@ const targets = {
     },
   },
   pages: {
-    sources: ['renderer', 'bridge', 'common', 'vite.config.ts'],
+    sources: ['renderer', 'bridge', 'common', 'vite.config.ts', 'resources/config.json'],
     async build() {
       const [{ build: bundle }, { build: buildPages }] = await Promise.all([import('esbuild'), import('vite')]);
       await buildPages({ root: join(root, 'renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });

@@ -1,7 +1,7 @@
 // Writes the packaged application into dist/: a folder that runs under `node` alone, without the sources.
-import { execFileSync } from 'node:child_process';
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join, relative, sep } from 'node:path';
+import { existsSync, rmSync } from 'node:fs';
+import { join, sep } from 'node:path';
+import { copy, jsonText, readJson, writeFile } from './common.mjs';
 import { root, setUp } from './setup.mjs';
 
 const target = join(root, 'dist');
@@ -11,34 +11,29 @@ const LEFTOVERS = ['deps', 'src', 'obj', 'obj.target', 'sqlite3.a', 'test_extens
   (name) => `${sep}${name}`,
 );
 
-function copyPackages() {
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  const list = execFileSync(npm, ['ls', '--omit=dev', '--all', '--parseable'], { cwd: root, encoding: 'utf8' });
-  const folders = list.split('\n').filter((path) => path.includes('node_modules'));
-  for (const folder of folders) {
-    const isCompiled = folder.endsWith('better-sqlite3');
-    cpSync(folder, join(target, relative(root, folder)), {
-      recursive: true,
-      filter: (path) =>
-        path === folder ||
-        !(
-          path.slice(folder.length).startsWith(`${sep}node_modules`) ||
-          (isCompiled && LEFTOVERS.some((name) => path.endsWith(name)))
-        ),
-    });
-  }
+/** The lock file also lists the packages of other systems, which are not installed. */
+function packagesForRunning() {
+  const locked = Object.entries(readJson(join(root, 'package-lock.json')).packages);
+  return locked.filter(([path, { dev }]) => path && !dev && existsSync(join(root, path))).map(([path]) => path);
+}
+
+function copyPackage(path) {
+  const folder = join(root, path);
+  const isNested = (file) => file === join(folder, 'node_modules'); // those have entries of their own
+  const isLeftover = (file) => path.endsWith('better-sqlite3') && LEFTOVERS.some((name) => file.endsWith(name));
+  copy(folder, join(target, path), (file) => !isNested(file) && !isLeftover(file));
 }
 
 setUp();
 const { build } = await import('./build.mjs');
 rmSync(target, { recursive: true, force: true });
-mkdirSync(target);
 await build(['pages', 'skills']);
 await build(['main'], { packaged: true, trial: process.argv.includes('--trial'), into: 'dist' });
-cpSync(join(root, 'build/pages'), join(target, 'build/pages'), { recursive: true });
-cpSync(join(root, 'resources'), join(target, 'resources'), { recursive: true });
-const { name, version, type, engines } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
-const packaged = { name, version, private: true, type, main: 'build/main/start.js', engines };
-writeFileSync(join(target, 'package.json'), `${JSON.stringify(packaged, null, 2)}\n`);
-copyPackages();
+for (const folder of ['build/pages', 'resources']) copy(join(root, folder), join(target, folder));
+const brandIcon = join(root, 'build/icon.png');
+if (existsSync(brandIcon)) copy(brandIcon, join(target, 'resources/icon.png'));
+const { name, version, type, engines } = readJson(join(root, 'package.json'));
+const manifest = { name, version, private: true, type, main: 'build/main/start.js', engines };
+writeFile(join(target, 'package.json'), jsonText(manifest));
+packagesForRunning().forEach(copyPackage);
 console.log('The application lies in dist/. Start it with: node dist');

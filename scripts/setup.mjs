@@ -40,6 +40,8 @@ const FOR_CI = [
   },
   { what: 'pdftoppm', anyOf: ['pdftoppm'], packages: ['poppler-utils'] },
   { what: 'PyMuPDF', anyOf: ['/usr/lib/python3/dist-packages/fitz'], packages: ['python3-fitz'] },
+  { what: 'makensis', anyOf: ['makensis'], packages: ['nsis'] },
+  { what: 'wine', anyOf: ['wine'], packages: ['wine', 'wine64'] },
 ];
 
 function isThere(nameOrPath) {
@@ -64,7 +66,7 @@ function run(command, args, options = {}) {
   return done.status === 0;
 }
 
-function installPackages() {
+export function installPackages() {
   const stamp = join(root, 'node_modules', '.trellisk-setup');
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))

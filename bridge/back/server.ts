@@ -26,6 +26,8 @@ export interface ServerOptions extends WindowOptions {
   /** Carried over a relaunch, so that an open tab stays signed in here. */
   tabSecret?: string;
   instance: string;
+  /** Titles the window while it waits. */
+  appName: string;
   /** Sockets that belong to somebody else, such as hot reload in development. */
   isForeignSocket?(request: IncomingMessage): boolean;
 }
@@ -69,7 +71,7 @@ export async function startServer(options: ServerOptions): Promise<Server> {
       if (cookie) return response.writeHead(303, { 'Set-Cookie': cookie, Location: '/' }).end();
     }
     if (url.pathname === WAITING_PATH && request.headers.host === WINDOW_HOST && expected) {
-      return keepWaiting(response, expected.whenLetIn);
+      return keepWaiting(response, options.appName, expected.whenLetIn);
     }
     const visitor = access.visitorOf(request.headers);
     if (!visitor) return response.writeHead(403).end();

@@ -1,7 +1,6 @@
 // The page of a start that cannot go on. It needs no script, and nothing of the pages that may be what is missing.
 import type { ServerResponse } from 'node:http';
-
-const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
+import { escapeHtml } from './pages';
 
 const STYLE = `
   :root { color-scheme: light dark; --ground: #f9f7f5; --paper: #fff; --line: #e4e0dc; --text: #27221e; --quiet: #56504b; --hover: #f2efec; }

@@ -17,7 +17,7 @@ export interface DialogRequest {
 export interface System {
   /** Absolute paths in the chosen order, none when the user cancels. Fails when the dialog cannot be shown. */
   choosePaths(request: DialogRequest): Promise<string[]>;
-  /** Shows a message without waiting for the user, and stays when this process ends. */
+  /** Shows a message. This process may end once it has settled: the message stays, or has been read. */
   showError(title: string, text: string): Promise<void>;
   /** Opens a file, folder or address with its default program; answers the system's error text, "" on success. */
   open(target: string): Promise<string>;

@@ -1,10 +1,11 @@
-import { handOver, runProgram } from './programs';
+import { runProgram } from './programs';
 import type { DialogRequest, System } from './system';
 
 // Texts reach the scripts as data in this variable and are never part of them.
 const DATA = 'TRELLISK_DATA';
 const PREPARE = `
 $ErrorActionPreference = 'Stop'
+$ProgressPreference = 'SilentlyContinue'
 [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
 $data = $env:${DATA} | ConvertFrom-Json
 `;
@@ -45,30 +46,35 @@ const OPEN = `${PREPARE}
 [void][Diagnostics.Process]::Start((New-Object Diagnostics.ProcessStartInfo $data.target -Property @{ UseShellExecute = $true }))
 `;
 
-const callOf = (script: string, data: object): [string, string[], { env: Record<string, string> }] => [
-  'powershell.exe',
-  ['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
-  { env: { [DATA]: JSON.stringify(data) } },
-];
+/** Answers what a script has printed: its result, or the text of its error, which PowerShell itself would write as XML. */
+async function runScript(script: string, data: object): Promise<{ ok: boolean; printed: string }> {
+  const guarded = `try {${script}} catch { [Console]::Out.Write($_.Exception.GetBaseException().Message); exit 1 }`;
+  const { code, stdout } = await runProgram(
+    'powershell.exe',
+    ['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand', Buffer.from(guarded, 'utf16le').toString('base64')],
+    { env: { [DATA]: JSON.stringify(data) } },
+  );
+  return { ok: code === 0, printed: stdout.trim() };
+}
 
 async function choosePaths({ filters, ...request }: DialogRequest): Promise<string[]> {
   const filter = filters.flatMap(({ name, extensions }) => {
     const patterns = extensions.map((each) => `*.${each}`).join(';');
     return [`${name.replaceAll('|', '/')} (${patterns})`, patterns];
   });
-  const { code, stdout, stderr } = await runProgram(...callOf(CHOOSE_PATHS, { ...request, filter: filter.join('|') }));
-  if (code !== 0) throw new Error(`无法显示文件对话框：${stderr.trim()}`);
-  return JSON.parse(stdout) as string[];
+  const { ok, printed } = await runScript(CHOOSE_PATHS, { ...request, filter: filter.join('|') });
+  if (!ok) throw new Error(`无法显示文件对话框：${printed}`);
+  return JSON.parse(printed) as string[];
 }
 
 export const windows: System = {
   choosePaths,
   async showError(title, text) {
-    await handOver(...callOf(SHOW_ERROR, { title, text }));
+    await runScript(SHOW_ERROR, { title, text }); // a detached PowerShell would run nothing
   },
   async open(target) {
-    const { code, stderr } = await runProgram(...callOf(OPEN, { target }));
-    return code === 0 ? '' : stderr.trim() || '打开失败';
+    const { ok, printed } = await runScript(OPEN, { target });
+    return ok ? '' : printed || '打开失败';
   },
   async reveal(path) {
     // This program reads its command line in its own way, and ends with 1 even when all went well.

@@ -79,6 +79,10 @@ describe('refused directories', () => {
     expect(isPathUnder('/data', '')).toBe(false);
   });
 
+  test.runIf(process.platform === 'linux')('a folder that takes no file, whatever its rights say', async () => {
+    expect((await restart()).setDataDir('/proc')).toMatchObject({ ok: false });
+  });
+
   test('a place that is a file', async () => {
     writeFileSync(join(userData, 'file'), '');
     const { ok, reason } = (await restart()).setDataDir(join(userData, 'file'));

@@ -1,10 +1,10 @@
 // The directory that holds everything the application stores, and the small file that says which one it is.
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { DataDirResult } from '#common/dataDir';
 import type { AskingWindow } from '#common/operations';
 import { getDesktop } from './desktop';
-import { replaceFileSync } from './files';
+import { besidePath, replaceFileSync } from './files';
 import { isRootDir, isUnsafeDataDir } from './paths';
 import { DEVICE_ID_FILE } from './secrets';
 import { getUserDataDir, PRIVATE_FOLDER } from './userData';
@@ -113,13 +113,20 @@ function chooseDataDir(dir: string, { leavesData }: { leavesData: boolean }): Da
   const chosen = resolve(dir);
   try {
     mkdirSync(chosen, PRIVATE_FOLDER);
-    accessSync(chosen, constants.W_OK);
+    tryWriting(chosen);
   } catch (error) {
     return { ok: false, reason: `无法创建数据目录：${(error as Error).message}` };
   }
   writeDataDirConfig({ ...leaveDirInUse(readDataDirConfig(), chosen, leavesData), dataDir: chosen });
   writeMarker(chosen);
   return { ok: true, needsRelaunch: !isDataDirActivated() };
+}
+
+/** Only writing tells: asking for the right overlooks the access lists of Windows. */
+function tryWriting(dir: string): void {
+  const probe = besidePath(join(dir, DATA_DIR_MARKER));
+  writeFileSync(probe, '');
+  rmSync(probe);
 }
 
 function leaveDirInUse(config: DataDirConfig, chosen: string, leavesData: boolean): DataDirConfig {

@@ -2,6 +2,7 @@
 import { type ChildProcess, type SpawnOptions, spawnSync } from 'node:child_process';
 import { delimiter, dirname } from 'node:path';
 import spawn from 'cross-spawn';
+import { decodeOutput } from './commandOutput';
 
 const isWindows = process.platform === 'win32';
 const running = new Set<ChildProcess>();
@@ -29,13 +30,15 @@ export function startProgram(command: string, args: string[], options: SpawnOpti
     ...options,
     detached: !isWindows,
   });
+  // On Windows cross-spawn lays an `emit` of its own over it, which turns an `exit` with code 1 into an "ENOENT" error.
+  Reflect.deleteProperty(program, 'emit');
   running.add(program);
   program.once('exit', () => running.delete(program));
   program.once('error', () => program.pid === undefined && running.delete(program));
   return program;
 }
 
-/** Ends a program and its children at once, also children that have outlived the program itself. */
+/** Ends a program and its children at once; except on Windows, also children that have outlived the program itself. */
 export function killProgram(program: ChildProcess): void {
   signalGroup(program, 'SIGKILL');
 }
@@ -56,6 +59,7 @@ export function terminateProgram(program: ChildProcess): void {
 function signalGroup(program: ChildProcess, signal: NodeJS.Signals, run: typeof spawn | typeof spawnSync = spawn) {
   if (program.pid === undefined) return;
   if (isWindows) {
+    if (program.exitCode !== null || program.signalCode !== null) return; // its number may be another program's by now
     run('taskkill', ['/pid', String(program.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' });
     return;
   }
@@ -154,8 +158,8 @@ export function runCommandLine(command: string, options: CommandOptions): Promis
       followBackground(program, options);
       resolve({
         exitCode: failure === undefined ? exitCode : null,
-        stdout: Buffer.concat(output.stdout).toString(),
-        stderr: Buffer.concat(output.stderr).toString(),
+        stdout: decodeOutput(Buffer.concat(output.stdout)),
+        stderr: decodeOutput(Buffer.concat(output.stderr)),
         failure,
       });
     };

@@ -56,3 +56,11 @@ test.each([
 ] as const)('a $buildMode build with the key $oemProjectKey keeps its data in $folder', ({ folder, ...build }) => {
   expect(userDataFolderName({ ...DEFAULT_CONFIG, ...build })).toBe(folder);
 });
+
+test.each([
+  { appId: 'cn.shop.app', oemProjectKey: '', folder: 'cn.shop.app' },
+  { appId: 'cn.shop.app', oemProjectKey: 'shop', folder: 'trellisk-oem-shop' },
+  { appId: '../elsewhere', oemProjectKey: '', folder: 'trellisk' },
+])('the brand $appId with the key $oemProjectKey keeps its data in $folder', ({ folder, ...build }) => {
+  expect(userDataFolderName({ ...DEFAULT_CONFIG, buildMode: 'oem', ...build })).toBe(folder);
+});

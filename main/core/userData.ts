@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import type { RuntimeConfig } from '#common/runtimeConfig';
+import { DEFAULT_CONFIG, type RuntimeConfig } from '#common/runtimeConfig';
 import { readEnvironment } from './environment';
 import { getRuntimeConfig } from './runtimeConfig';
 
@@ -18,15 +18,17 @@ export function getDesktopDir(): string {
   return `${getUserDataDir()}-desktop`;
 }
 
-/** Every reseller's build keeps its data apart from the others on the same machine. */
-export function userDataFolderName({ buildMode, oemProjectKey }: RuntimeConfig): string {
+/** Every brand keeps its data apart from the others on the same machine. */
+export function userDataFolderName({ buildMode, oemProjectKey, appId }: RuntimeConfig): string {
   const key =
     buildMode === 'oem'
       ? String(oemProjectKey ?? '')
           .replace(/[^a-z0-9-]/g, '')
           .slice(0, 64)
       : '';
-  return key ? `trellisk-oem-${key}` : 'trellisk';
+  if (key) return `trellisk-oem-${key}`;
+  const hasOwnId = appId !== DEFAULT_CONFIG.appId && /^[a-z\d][\w.-]*$/i.test(appId ?? '');
+  return hasOwnId ? appId : 'trellisk';
 }
 
 function platformDataFolder(): string {

@@ -5,6 +5,7 @@ import { getDesktop } from '#main/core/desktop';
 import { firstWindow } from '#main/core/windows';
 import { downloadRelease, fetchRelease, type Release } from './updateFeed';
 import { updateSystem } from './updateSystem';
+import { isNewerVersion } from './versions';
 
 const FIRST_CHECK_AFTER_MS = 3000;
 
@@ -23,7 +24,7 @@ function reportError(error: unknown): string {
 async function lookForUpdate(): Promise<UpdateCheckResult> {
   const release = await fetchRelease();
   const currentVersion = applicationVersion();
-  const isNewer = release.version.localeCompare(currentVersion, 'en', { numeric: true }) > 0;
+  const isNewer = isNewerVersion(release.version, currentVersion);
   newer = isNewer ? release : undefined;
   const { version, releaseNotes } = release;
   if (isNewer) firstWindow()?.push('updater:available', { version, releaseNotes });

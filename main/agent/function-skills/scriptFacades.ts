@@ -1,7 +1,8 @@
 // What a script sees as `fs` and `shell`. Both work synchronously, which only a process of its own may do.
-import { execSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import * as fs from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
+import { decodeOutput } from '#main/core/commandOutput';
 import { commandResult, MAX_OUTPUT_BYTES, resolveTimeout, validateCommand } from '../workspace/commandRules';
 import {
   resolveInWorkspace,
@@ -84,28 +85,30 @@ interface ShellOptions {
 
 /** No command outlasts the limit, whatever it asks for. Children it leaves behind end with the script. */
 export function createShellOps(root: string | undefined, limitMs: number) {
-  const optionsFor = ({ cwd, timeout }: ShellOptions) => ({
-    cwd: resolveShellCwd(cwd, root),
-    timeout: Math.min(resolveTimeout(timeout), limitMs),
-    encoding: 'utf8' as const,
-    stdio: ['ignore', 'pipe', 'pipe'] as ['ignore', 'pipe', 'pipe'],
-    killSignal: 'SIGKILL' as const,
-    windowsHide: true,
-  });
+  function run(command: string, { cwd, timeout }: ShellOptions, maxBuffer: number) {
+    validateCommand(command);
+    const { error, status, signal, stdout, stderr } = spawnSync(command, {
+      shell: true,
+      cwd: resolveShellCwd(cwd, root),
+      timeout: Math.min(resolveTimeout(timeout), limitMs),
+      maxBuffer,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      killSignal: 'SIGKILL',
+      windowsHide: true,
+    });
+    const textOf = (bytes: Buffer | null) => (bytes ? decodeOutput(bytes) : '');
+    return { error, status, signal, stdout: textOf(stdout), stderr: textOf(stderr) };
+  }
   return {
+    /** Answers the output, and fails as `execSync` of Node.js does. */
     exec(command: string, options: ShellOptions = {}) {
-      validateCommand(command);
-      return execSync(command, { ...optionsFor(options), maxBuffer: 1024 * 1024 });
+      const { error, ...end } = run(command, options, 1024 * 1024);
+      if (!error && end.status === 0) return end.stdout;
+      throw Object.assign(error ?? new Error(`Command failed: ${command}${end.stderr && `\n${end.stderr}`}`), end);
     },
     execStructured(command: string, options: ShellOptions = {}) {
-      validateCommand(command);
-      const end = spawnSync(command, { ...optionsFor(options), shell: true, maxBuffer: MAX_OUTPUT_BYTES });
-      return commandResult({
-        exitCode: end.error ? null : end.status,
-        stdout: end.stdout ?? '',
-        stderr: end.stderr ?? '',
-        failure: end.error?.message,
-      });
+      const { error, status, stdout, stderr } = run(command, options, MAX_OUTPUT_BYTES);
+      return commandResult({ exitCode: error ? null : status, stdout, stderr, failure: error?.message });
     },
   };
 }

@@ -36,6 +36,11 @@ test.each([
   { why: 'throws later', script: 'setTimeout(() => { throw "late" }); await new Promise(() => {})', error: /^late$/ },
   { why: 'writes outside', script: 'fs.writeFile("../x", "")', error: /^Write denied/ },
   { why: 'runs a refused command', script: 'shell.execStructured("shutdown")', error: /^Blocked dangerous command/ },
+  {
+    why: 'runs a command that fails',
+    script: 'shell.exec("echo 不行 >&2; exit 2")',
+    error: /^Command failed: .*\n不行/,
+  },
   { why: 'never ends', script: 'for (;;) {}', limit: 500, error: /^执行超时 \(500ms\)$/ },
   { why: 'waits for a long command', script: 'shell.exec("sleep 60")', limit: 500, error: /^执行超时|ETIMEDOUT/ },
   { why: 'ends its own process', script: 'process.exit(7)', error: /退出码 7/ },
