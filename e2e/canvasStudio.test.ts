@@ -247,3 +247,14 @@ test('a video of the computer gives its own frames, each with an output, and a p
   await expect.poll(() => lines().count(), SLOWLY).toBe(2);
   expect(await storedEdges(page, id)).toHaveLength(3);
 });
+
+test('a subject is cut out through the cloud, on a transparent ground', async () => {
+  const id = await open('抠图', [['refImage', 0, 0, { image_data }]]);
+  await button('图像输出').click();
+  await page.getByRole('menuitem', { name: 'AI 抠图' }).click();
+  await button('开始抠图').click();
+  await page.getByRole('img', { name: '抠图结果' }).waitFor();
+  const data = await dataOf(id, 'matting');
+  expect(data?.matting_source).toBe('cloud');
+  expect((await sharp(inData(data?.result_path)).stats()).isOpaque).toBe(false);
+});

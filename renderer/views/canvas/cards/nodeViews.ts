@@ -1,5 +1,5 @@
 import type { Component } from 'vue';
-import type { ByNodeType } from '#common/canvasNodeTypes';
+import type { NodeType } from '#common/canvasNodeTypes';
 import type { CardData } from './frame/cardContext';
 import ImageResultNode from './pictures/ImageResultNode.vue';
 import Img2ImgNode from './pictures/Img2ImgNode.vue';
@@ -18,10 +18,11 @@ import VideoInputNode from './video/VideoInputNode.vue';
 import VideoResultNode from './video/VideoResultNode.vue';
 import VideoReverseNode from './video/VideoReverseNode.vue';
 import ImageRecognitionNode from './vision/ImageRecognitionNode.vue';
+import MattingNode from './vision/MattingNode.vue';
 import ReverseNode from './vision/ReverseNode.vue';
 
-/** The menus offer these types. A node of any other shows the bare frame. */
-export const NODE_VIEWS: ByNodeType<Component<{ data: CardData }>> = {
+/** A node of an unknown type shows the bare frame. */
+export const NODE_VIEWS: Record<NodeType, Component<{ data: CardData }>> = {
   textInput: TextInputNode,
   aiText: AiTextNode,
   text2img: Text2ImgNode,
@@ -32,6 +33,7 @@ export const NODE_VIEWS: ByNodeType<Component<{ data: CardData }>> = {
   promptSlice: PromptSliceNode,
   reverse: ReverseNode,
   imageRecognition: ImageRecognitionNode,
+  matting: MattingNode,
   aiVideo: AiVideoNode,
   videoResult: VideoResultNode,
   videoInput: VideoInputNode,

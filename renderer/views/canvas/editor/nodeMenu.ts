@@ -1,10 +1,9 @@
 import { useVueFlow, type XYPosition } from '@vue-flow/core';
 import { h, nextTick } from 'vue';
-import { entryOf, getDefaultNodeData, NODE_TYPE_DEFS } from '#common/canvasNodeTypes';
+import { getDefaultNodeData, NODE_TYPE_DEFS } from '#common/canvasNodeTypes';
 import type { MenuEntry } from '#shell/controls/menu';
 import { tellFailure } from '#shell/tellFailure';
 import { useOpenProject } from '../cards/frame/cardContext';
-import { NODE_VIEWS } from '../cards/nodeViews';
 
 /** The entries that add a node. `place` tells where its corner goes, in pixels from the corner of the canvas area. */
 export function useNodeMenu(place: () => XYPosition): MenuEntry[] {
@@ -19,7 +18,7 @@ export function useNodeMenu(place: () => XYPosition): MenuEntry[] {
     if (shown) flow.addSelectedNodes([shown]); // which also lifts it above a card that lay there
   }
 
-  return NODE_TYPE_DEFS.filter(({ type }) => entryOf(NODE_VIEWS, type)).map(({ type, label, color }) => ({
+  return NODE_TYPE_DEFS.map(({ type, label, color }) => ({
     label,
     icon: () => h('i', { class: 'size-2 flex-none rounded-full', style: { background: color } }),
     select: () => addNode(type).catch(tellFailure('添加节点失败')),

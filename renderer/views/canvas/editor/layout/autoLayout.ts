@@ -31,13 +31,17 @@ export function useAutoLayout(open: OpenProject) {
   /** The direction is remembered also when nothing can be arranged now. */
   async function arrange(direction: Direction) {
     const { id, layout_direction } = open.project;
-    if (layout_direction !== direction) await store.updateProject(id, { layout_direction: direction });
+    const remembered = layout_direction !== direction && store.updateProject(id, { layout_direction: direction });
+    // While the back end writes the direction
+    const positions =
+      open.nodes.length > 1 && computeLayout(open, direction, (nodeId) => flow.findNode(nodeId)?.dimensions);
+    await remembered;
     if (anyRunning.value) return;
-    if (open.nodes.length < 2) return showToast('画布节点不足，无需整理', { kind: 'success', duration: 2000 });
+    if (!positions) return showToast('画布节点不足，无需整理', { kind: 'success', duration: 2000 });
 
     countdown.stop();
     const before = open.nodes.map(({ id, position_x, position_y }) => ({ id, position_x, position_y }));
-    await moveTo(computeLayout(open, direction, (nodeId) => flow.findNode(nodeId)?.dimensions));
+    await moveTo(positions);
     snapshot = before;
     countdown.start(UNDO_SECONDS);
     showToast('已整理布局，5 秒内可撤销', { kind: 'success', duration: 2500 });
