@@ -1,8 +1,10 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { driveEditor, readPixels } from './imageEditor';
 import { type SignedIn, startSignedIn } from './signedIn';
 
@@ -28,6 +30,14 @@ async function makeQuarters(name: string, width: number, height: number) {
   const picture = sharp(Buffer.from([RED, GREEN, BLUE, GREY].flat()), { raw });
   await picture.resize(width, height, { kernel: 'nearest', fit: 'fill' }).toFile(fileNamed(name));
   return fileNamed(name);
+}
+
+/** Grain, which no PNG makes small, from a phone that was held upright */
+async function makePhoto(width: number, height: number) {
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  const photo = sharp({ create: { width, height, channels: 3, background: 'grey', noise } });
+  await photo.withMetadata({ orientation: 6 }).jpeg({ chromaSubsampling: '4:4:4' }).toFile(fileNamed('phone.jpg'));
+  return fileNamed('phone.jpg');
 }
 
 beforeAll(async () => {
@@ -67,8 +77,7 @@ test('turns, flips and crops are exact, and quick undo and redo arrive where the
   expect(page.url()).not.toContain('_local');
 
   await press('Control+Shift+z', 9); // the history has outlived the change of address
-  await page.mouse.move(...(await editor.pointAt([0.3, 0.3])));
-  await page.mouse.wheel(0, -400);
+  await editor.zoom(-400);
   await editor.tool('裁剪');
   await press('Delete');
   await editor.click('应用裁剪');
@@ -128,8 +137,7 @@ test('strokes, texts and stickers stay objects through undo, and are saved sharp
   await press('Control+z', 2); // all objects are made anew
   await editor.drag([0.2, 0.2], [0.2, 0.3]);
 
-  await page.mouse.move(...(await editor.pointAt([0.9, 0.9])));
-  await page.mouse.wheel(0, -1200); // the strokes leave the view
+  await editor.zoom(-1200); // the strokes leave the view
   const saved = await editor.save();
   expect([saved.size, saved.at(0.2, 0.1), saved.at(0.2, 0.2), saved.at(0.2, 0.3)]).toEqual([
     [3000, 1800],
@@ -142,12 +150,38 @@ test('strokes, texts and stickers stay objects through undo, and are saved sharp
   expect(across.filter((color) => color !== INK.join() && color !== RED.join()).length).toBeLessThan(3);
   expect(saved.data.includes(Buffer.alloc(16, 255))).toBe(true); // the white letters
 
-  await page.mouse.wheel(0, 1200);
+  await editor.zoom(1200);
   await editor.drag([0.05, 0.05], [0.35, 0.35]);
   await press('Delete');
   expect([await editor.shownAt([0.2, 0.1]), await editor.shownAt([0.2, 0.3])]).toEqual([RED, RED]);
   await press('Control+z');
   expect(await editor.shownAt([0.2, 0.1])).toEqual(INK);
+});
+
+test('a text grows by its handle and goes by its cross', async () => {
+  await editor.open(quarters, { tool: 'text' });
+  await page.getByLabel('文字内容').fill('█');
+  await editor.click('添加文字');
+  const [x, y] = await editor.pointAt([0.5, 0.5]);
+  const [left, top] = [x - 50, y - 20];
+  const cursorAt = async (across: number, down: number) => {
+    await page.mouse.move(across, down);
+    return page.locator('canvas.upper-canvas').evaluate(({ style }) => style.cursor);
+  };
+  async function find(cursor: string, down: number) {
+    for (let across = left + 8; across < left + 300; across += 3)
+      if ((await cursorAt(across, down)) === cursor) return across;
+    throw new Error(`No handle with the cursor ${cursor}`);
+  }
+  const right = await find('se-resize', top + 37);
+  await page.mouse.down();
+  await page.mouse.move(right + 3 * (right - left), top + 4 * 37, { steps: 5 });
+  await page.mouse.up();
+  expect(await editor.shownAt([0.48, 0.65])).toEqual([255, 255, 255, 255]);
+  await find('pointer', top - 16);
+  await page.mouse.down();
+  await page.mouse.up();
+  expect(await editor.shownAt([0.48, 0.65])).toEqual(BLUE);
 });
 
 test('a sticker that is no picture is left out of several, and told when alone', async () => {
@@ -260,12 +294,8 @@ test('repainting asks for what is missing, and changes the marked region alone',
   expect(changed.slice(0, 5)).toEqual([]);
 });
 
-test('a photo opens upright, is sent small with an inverted mask, and is handed on whole', async () => {
-  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
-  await sharp({ create: { width: 2000, height: 1500, channels: 3, background: 'grey', noise } })
-    .withMetadata({ orientation: 6 })
-    .toFile(fileNamed('phone.jpg'));
-  await editor.open(fileNamed('phone.jpg'), { tool: 'inpaint', template: 'remove' });
+test('a photo opens upright, and is sent small with an inverted mask', async () => {
+  await editor.open(await makePhoto(1200, 300), { tool: 'inpaint', template: 'remove' });
   await editor.click('椭圆');
   await editor.drag([0.2, 0.2], [0.6, 0.6]);
   await editor.click('反转');
@@ -273,24 +303,87 @@ test('a photo opens upright, is sent small with an inverted mask, and is handed 
   await editor.panel('重绘对比').waitFor();
   const { requests } = await running.cloud.control('GET /requests?path=*/images/edits');
   const mask = await readPixels(Buffer.from(requests.at(-1)?.body.mask, 'base64'));
-  expect([mask.at(0.4, 0.4)[0], mask.at(0.22, 0.22)[0], mask.at(0.8, 0.8)[0]]).toEqual([0, 255, 255]);
+  expect([mask.at(0.4, 0.4)[0], mask.at(0.2, 0.2)[0], mask.at(0.8, 0.8)[0]]).toEqual([0, 255, 255]);
   const source = await readPixels(Buffer.from((await lastSent())?.ref_images[0] ?? '', 'base64'));
-  expect(source.size).toEqual([768, 1024]);
+  expect(source.size).toEqual([256, 1024]);
   await page.getByRole('slider', { name: /原图/ }).press('Escape');
   await editor.toast('已取消应用');
+});
 
+test('a photo too large for the short-lived storage is filed and handed on whole', async () => {
+  await editor.open(await makePhoto(1400, 1100));
   await editor.click('另存到图库');
   await page.getByLabel('文件名').fill('春天');
   await editor.click('保存');
   await editor.toast('已保存到图库');
   const { items } = await page.evaluate(() => api.gallery.invoke('listItemsPaged', null, '春天', 1, 5));
-  expect(items).toMatchObject([{ name: '春天.png', width: 1500, height: 2000 }]);
+  expect(items).toMatchObject([{ name: '春天.png', width: 1100, height: 1400 }]);
 
   await editor.tool('用作参考图重新生成');
-  await page.waitForURL(/#\/image-gen/);
+  await page.waitForURL(/#\/image-gen\?prompt=$/);
   const widths = () =>
     page.locator('main img').evaluateAll((all: HTMLImageElement[]) => all.map((each) => each.naturalWidth));
-  await expect.poll(widths, PATIENT).toContain(1500);
+  await expect.poll(widths, PATIENT).toContain(1100);
+});
+
+test('a record is repainted by an own service, whatever the user does meanwhile', async () => {
+  const waiting: ServerResponse[] = [];
+  const service = createServer((request, response) => request.resume().on('end', () => waiting.push(response)));
+  await new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void service.close());
+  const ink = await sharp({ create: { width: 300, height: 300, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer();
+  const reply = JSON.stringify({ data: [{ b64_json: ink.toString('base64') }] });
+  async function repaint(meanwhile: () => Promise<void>) {
+    await editor.click('开始重绘');
+    await expect.poll(() => waiting.length, PATIENT).toBe(1);
+    await editor.button('生成中 1/1').waitFor();
+    await meanwhile();
+    waiting.pop()?.setHeader('content-type', 'application/json').end(reply);
+  }
+
+  const api_base = `http://127.0.0.1:${(service.address() as AddressInfo).port}/v1`;
+  const own = { name: '我的服务', type: 'openai' as const, api_base, api_key: 'key', models: [] };
+  await page.evaluate((provider) => api.model.invoke('create', provider), own);
+  const picture = readFileSync(quarters, 'base64');
+  const { id } = await page.evaluate((data) => api.imageGen.invoke('saveLocalEdited', 'a.png', data), picture);
+  await editor.visit(`/image-edit/${id}?tool=inpaint&template=remove`);
+  await editor.click(/生图模型/);
+  await choose('服务商', '我的服务');
+  await page.getByPlaceholder('输入模型名称').fill('painter');
+  await editor.click('保存');
+  await editor.drag([0.6, 0.25], [0.9, 0.25]);
+  await repaint(() => editor.click('取消'));
+  await editor.toast('已取消重绘');
+  expect(await editor.panel('重绘对比').count()).toBe(0);
+
+  await repaint(async () => {
+    await editor.tool('旋转/翻转');
+    await editor.click('右转 90');
+  });
+  await editor.click('应用');
+  await editor.panel('重绘对比').waitFor({ state: 'detached' });
+  const blended = await editor.save();
+  expect([blended.size, blended.at(0.75, 0.25), blended.at(0.75, 0.05)]).toEqual([[1000, 600], INK, GREEN]);
+
+  await editor.tool('贴图');
+  await editor.click('方块');
+  await editor.tool('AI 局部重绘');
+  await editor.drag([0.1, 0.1], [0.2, 0.1]);
+  await page.getByLabel('保留文字/画笔图层').check();
+  await page.getByLabel('合成模式').uncheck();
+  await repaint(async () => {});
+  await editor.panel('重绘对比').waitFor();
+  const source = await readPixels(Buffer.from((await lastSent())?.ref_images[0] ?? '', 'base64'));
+  expect(source.at(0.52, 0.52)).toEqual(GREY);
+  await editor.click('应用');
+  await editor.panel('重绘对比').waitFor({ state: 'detached' });
+  const whole = await editor.save();
+  expect([whole.size, whole.at(0, 0), whole.at(0.5, 0.5)]).toEqual([[300, 300], INK, [59, 130, 246, 255]]);
+  await editor.click('重置'); // saving over a record leaves what it was opened with
+  await editor.toast('已重置');
+  expect(await editor.shownAt([0.75, 0.25])).toEqual(GREEN);
 });
 
 test('what cannot be opened or saved says why, and leaves a way on', async () => {

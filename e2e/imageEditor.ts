@@ -47,12 +47,20 @@ export function driveEditor(page: Page) {
     await page.mouse.up();
   }
 
+  /** Turns the wheel over the middle of the picture, and waits until that has taken effect. */
+  async function zoom(deltaY: number) {
+    const before = await sheet.getAttribute('style');
+    await page.mouse.move(...(await pointAt([0.5, 0.5])));
+    await page.mouse.wheel(0, deltaY);
+    await sheet.and(page.locator(`:not([style="${before}"])`)).waitFor();
+  }
+
   /** Saves over the record, and answers the pixels of its file. */
   async function save() {
     await click('覆盖保存');
     await button('覆盖保存').waitFor();
     const path = await page.evaluate(async () => {
-      const record = await api.imageGen.invoke('getGeneration', location.hash.split('/').at(-1) ?? '');
+      const record = await api.imageGen.invoke('getGeneration', location.hash.split(/[/?]/)[2] ?? '');
       return api.imageGen.invoke('getAbsolutePath', record?.result_path ?? '');
     });
     return readPixels(path);
@@ -72,5 +80,5 @@ export function driveEditor(page: Page) {
     );
   }
 
-  return { button, panel, click, tool, toast, slide, sheet, visit, open, pointAt, drag, save, shownAt };
+  return { button, panel, click, tool, toast, slide, sheet, visit, open, pointAt, drag, zoom, save, shownAt };
 }

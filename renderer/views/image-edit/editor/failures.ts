@@ -1,3 +1,4 @@
+import type { Ref } from 'vue';
 import { showToast } from '#shell/controls/toast';
 
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error ?? ''));
@@ -7,3 +8,11 @@ export const toastFailure = (lead: string) => (error: unknown) => {
   console.error(`[ImageEdit] ${lead}`, error);
   showToast(lead + messageOf(error), { kind: 'error' });
 };
+
+/** Work that runs once at a time: the flag stands meanwhile, and a failure ends in a toast. */
+export async function whileBusy(flag: Ref<boolean>, failureLead: string, work: () => Promise<void>) {
+  if (flag.value) return;
+  flag.value = true;
+  await work().catch(toastFailure(failureLead));
+  flag.value = false;
+}

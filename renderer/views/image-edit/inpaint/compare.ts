@@ -2,7 +2,7 @@
 import { onScopeDispose, ref, shallowRef } from 'vue';
 import { showToast } from '#shell/controls/toast';
 import type { Editor } from '../editor/editor';
-import { toastFailure } from '../editor/failures';
+import { whileBusy } from '../editor/failures';
 import { makeThumbnail } from '../editor/pictures';
 import type { InpaintForm } from './form';
 import { blendWithMask } from './maskImage';
@@ -58,10 +58,8 @@ export function useCompare(editor: Editor, { inpaintPrompt, compositeBlend, keep
   async function applyCompareResult(index: number) {
     const open = comparison.value;
     const candidate = open?.candidates[index];
-    if (!open || !candidate || applying.value) return;
-    applying.value = true;
-    await editor.changeScene(() => apply(open, candidate)).catch(toastFailure('应用失败：'));
-    applying.value = false;
+    if (open && candidate)
+      await whileBusy(applying, '应用失败：', () => editor.changeScene(() => apply(open, candidate)));
   }
 
   return { comparison, applying, inpaintHistory, applyCompareResult, cancelCompare };

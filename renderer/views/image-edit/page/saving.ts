@@ -7,16 +7,18 @@ import { withDecoded } from '#shell/pictures/surface';
 import { useGalleryStore } from '#views/gallery/galleryStore';
 import { handOverPicture } from '#views/gallery/referenceHandoff';
 import { editorAddress } from '#views/image-gen/generations';
-import { toastFailure } from '../editor/failures';
+import { whileBusy } from '../editor/failures';
 import { makeThumbnail } from '../editor/pictures';
 import { type EditedRecord, LOCAL_ID } from './record';
 
 const PREVIEW_SIDE = 320;
+const SAVE_FAILED = '保存失败: ';
 
 const encode = (picture: ImageBitmap) => withDecoded(picture, encodeAsDataUri);
 
 export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promise<ImageBitmap>, router: Router) {
   const saving = ref(false);
+  const preparing = ref(false);
   const handingOver = ref(false);
   const gallerySaveVisible = ref(false);
   const gallerySave = shallowRef<{ preview: string; defaultName: string }>();
@@ -26,12 +28,6 @@ export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promis
   onScopeDispose(() => {
     isLeft = true;
   });
-
-  async function whileSaving(save: () => Promise<void>) {
-    saving.value = true;
-    await save().catch(toastFailure('保存失败: '));
-    saving.value = false;
-  }
 
   async function saveOverRecord() {
     const { id, result_path } = record.value;
@@ -64,32 +60,26 @@ export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promis
     const picture = waitingPicture;
     if (!picture) return;
     const name = filename || gallerySave.value?.defaultName;
-    await whileSaving(async () => {
+    await whileBusy(saving, SAVE_FAILED, async () => {
       if (!(await useGalleryStore().addFromDataUri(categoryId, await picture, name))) throw new Error('写盘失败');
       showToast('已保存到图库', { kind: 'success' });
     });
   }
 
-  async function regenerateWithRef() {
-    handingOver.value = true;
-    try {
-      const picture = await encode(await exportPicture());
-      if (!isLeft) await router.push(handOverPicture(picture, { prompt: record.value.prompt }));
-    } catch (error) {
-      toastFailure('导出失败: ')(error);
-    } finally {
-      handingOver.value = false;
-    }
+  async function handOver() {
+    const picture = await encode(await exportPicture());
+    if (!isLeft) await router.push(handOverPicture(picture, { prompt: record.value.prompt }));
   }
 
   return {
     saving,
+    preparing,
     handingOver,
     gallerySaveVisible,
     gallerySave,
-    saveImage: () => whileSaving(saveOverRecord),
-    prepareSaveToGallery: () => askForGallery().catch(toastFailure('准备保存失败: ')),
+    saveImage: () => whileBusy(saving, SAVE_FAILED, saveOverRecord),
+    prepareSaveToGallery: () => whileBusy(preparing, '准备保存失败: ', askForGallery),
     onGallerySaveConfirm,
-    regenerateWithRef,
+    regenerateWithRef: () => whileBusy(handingOver, '导出失败: ', handOver),
   };
 }

@@ -4,7 +4,7 @@ import type { LocationQuery, Router } from 'vue-router';
 import { showToast } from '#shell/controls/toast';
 import { createBrush } from '../editor/brush';
 import type { Editor } from '../editor/editor';
-import { toastFailure } from '../editor/failures';
+import { whileBusy } from '../editor/failures';
 import { loadPicture } from '../editor/pictures';
 import { useCompare } from '../inpaint/compare';
 import type { EditModel } from '../inpaint/editModel';
@@ -47,13 +47,6 @@ export function createWorkbench(editor: Editor, { record, editModel, router }: P
     showToast('已重置', { kind: 'success' });
   }
 
-  async function resetCanvas() {
-    if (resetting.value) return;
-    resetting.value = true;
-    await editor.changeScene(reset).catch(toastFailure('重置失败: '));
-    resetting.value = false;
-  }
-
   function applyEditPresetsFromQuery(query: LocationQuery) {
     const tool = tools.find(({ id }) => id === textIn(query, 'tool'));
     if (tool) editor.selectTool(tool.id);
@@ -78,7 +71,7 @@ export function createWorkbench(editor: Editor, { record, editModel, router }: P
     run: useInpaintRun(editor, { record, editModel, form, mask, compare }),
     output: useSaving(record, () => editor.inTurn(corner.getFinalExport), router),
     resetting,
-    resetCanvas,
+    resetCanvas: () => whileBusy(resetting, '重置失败: ', () => editor.changeScene(reset)),
     applyEditPresetsFromQuery,
   };
 }

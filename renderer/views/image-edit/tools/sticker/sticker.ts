@@ -4,6 +4,7 @@ import type { Editor } from '../../editor/editor';
 import { toastFailure } from '../../editor/failures';
 import { recordObject, reviveObject } from '../../editor/objects';
 import { decodeImage } from '../../editor/pictures';
+import { STICKER_FAILED } from './stickerLibrary';
 
 /** Of the canvas's shorter side */
 const START_SIZE = 0.3;
@@ -60,7 +61,7 @@ export function useSticker(editor: Editor) {
   return {
     selected,
     /** Several arrive in the order of their calls. */
-    addSticker: (dataUri: string) => editor.inTurn(() => place(dataUri)).catch(toastFailure('贴图加载失败: ')),
+    addSticker: (dataUri: string) => editor.inTurn(() => place(dataUri)).catch(toastFailure(STICKER_FAILED)),
     updateStickerBlendMode: (mode: GlobalCompositeOperation) =>
       change((sticker) => sticker.set('globalCompositeOperation', mode)),
     updateStickerOpacity: (percent: number) =>

@@ -1,8 +1,8 @@
-import { type Ref, ref, shallowRef } from 'vue';
-import { showToast } from '#shell/controls/toast';
+import { ref, shallowRef } from 'vue';
 import { loadAsDataUri, pickFromLocal } from '#shell/pictures/images';
-import { toastFailure } from '../../editor/failures';
+import { whileBusy } from '../../editor/failures';
 
+export const STICKER_FAILED = '贴图加载失败: ';
 const MOST_UPLOADS = 30;
 
 interface UploadedSticker {
@@ -14,15 +14,8 @@ interface UploadedSticker {
 /** Of several files, those that are no pictures are left out without a word. */
 async function loadStickers(paths: string[]) {
   const loaded = await loadAsDataUri(paths, { maxSize: 1024, quality: 0.9 });
-  if (paths.length && !loaded.length) showToast('贴图加载失败: 所选文件不是可用的图片', { kind: 'error' });
+  if (paths.length && !loaded.length) throw new Error('所选文件不是可用的图片');
   return loaded;
-}
-
-async function whileBusy(flag: Ref<boolean>, work: () => Promise<void>) {
-  if (flag.value) return;
-  flag.value = true;
-  await work().catch(toastFailure('贴图加载失败: '));
-  flag.value = false;
 }
 
 /** Where stickers come from, for as long as the panel shows. `pick` puts one on the canvas. */
@@ -34,7 +27,7 @@ export function useStickerLibrary(pick: (dataUri: string) => void) {
   const galleryLoading = ref(false);
 
   const pickUploadStickers = () =>
-    whileBusy(uploading, async () => {
+    whileBusy(uploading, STICKER_FAILED, async () => {
       const loaded = await loadStickers(await pickFromLocal({ title: '选择贴纸图片', multiple: true }));
       const added = loaded.map(({ dataUri, name }) => ({ id: crypto.randomUUID(), dataUri, name }));
       uploadedStickers.value = [...added.toReversed(), ...uploadedStickers.value].slice(0, MOST_UPLOADS);
@@ -42,7 +35,7 @@ export function useStickerLibrary(pick: (dataUri: string) => void) {
     });
 
   const pickFromGallery = (paths: string[]) =>
-    whileBusy(galleryLoading, async () => {
+    whileBusy(galleryLoading, STICKER_FAILED, async () => {
       for (const { dataUri } of await loadStickers(paths)) pick(dataUri);
     });
 
