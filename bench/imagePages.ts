@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { openAddress, startSignedIn } from '#e2e/signedIn';
 import { turnPages } from './galleryPage';
+import { longestTaskOf } from './tools';
 
 const PAGE = 25;
 const PHOTOS = 50;
@@ -28,19 +29,6 @@ async function inApplication<Result>(photos: number, run: (page: Page) => Promis
   } finally {
     await stop();
   }
-}
-
-/** The browser tells only of tasks above 50 ms, so 0 stands for none of those. */
-async function longestTaskOf(page: Page, work: () => Promise<void>) {
-  const durations = await page.evaluateHandle(() => {
-    const seen = [0];
-    new PerformanceObserver((list) => seen.push(...list.getEntries().map(({ duration }) => duration))).observe({
-      type: 'longtask',
-    });
-    return seen;
-  });
-  await work();
-  return Math.max(...(await durations.jsonValue()));
 }
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });

@@ -1,6 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { provideSeeders } from '#main/core/store/database';
 import { runSeeders } from '#main/seeders';
 
@@ -38,4 +39,17 @@ export function compareTimes(times: number, run: () => void, referenceRun: () =>
     reference: Math.min(...rounds.map(([, time]) => time)),
     unit: 'ms',
   };
+}
+
+/** The browser tells only of tasks above 50 ms, so 0 stands for none of those. */
+export async function longestTaskOf(page: Page, work: () => Promise<void>) {
+  const durations = await page.evaluateHandle(() => {
+    const seen = [0];
+    new PerformanceObserver((list) => seen.push(...list.getEntries().map(({ duration }) => duration))).observe({
+      type: 'longtask',
+    });
+    return seen;
+  });
+  await work();
+  return Math.max(...(await durations.jsonValue()));
 }
