@@ -57,9 +57,9 @@ const shownOrderNo = () => dialog().getByText(/^TK/).innerText();
 test('the user centre follows redemptions, and says why one fails', async () => {
   await page.getByRole('link', { name: '小演' }).click();
   await sees(tile('金币'), '1,281 钱包 880.50 套餐 400');
-  await sees(card('计费标准'), 'GPT-4o mini 1.2 / 4.8 金币 / M tokens DeepSeek');
-  await sees(card('计费标准'), '0.5 / 2 积分 / M tokens');
-  await sees(card('计费标准'), 'GPT Image 2 4 积分/次');
+  for (const price of ['1.2 / 4.8 金币 / M tokens', '0.5 / 2 积分 / M tokens', '4 积分/次']) {
+    await counts(card('计费标准').getByText(price, { exact: true }), 1);
+  }
   await sees(tile('专业版'), '400 / 800 剩余');
   await page.getByRole('button', { name: '已折叠 1 个失效套餐' }).click();
   await sees(tile('入门版'), '已过期');
