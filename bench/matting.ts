@@ -50,9 +50,9 @@ async function addPhotos(page: Page, photo: string) {
   for (const path of paths) linkSync(photo, path);
   const value = await longestGap(page, 'tasks', async () => {
     await chooseFiles(page, paths);
-    await page.waitForFunction((count) => document.querySelectorAll('li img').length === count, PHOTOS, {
-      timeout: 0,
-    });
+    while (await page.evaluate((count) => document.querySelectorAll('li img').length < count, PHOTOS)) {
+      await page.waitForTimeout(200); // Playwright's own waits would first load their script into the page
+    }
   });
   return { value, reference: await longestGap(page, 'tasks', () => page.waitForTimeout(3000)) };
 }
