@@ -57,7 +57,8 @@ test('outputs make and connect nodes by keyboard and mouse, and a selected line 
   await output.click();
   const entry = page.getByRole('menuitemcheckbox', { name: 'AI 文本 #1' });
   await entry.hover();
-  await page.locator('.spotlight').getByText('AI 文本').waitFor();
+  const lit = page.locator('.spotlight', { hasText: 'AI 文本' });
+  expect(await lit.evaluate((card) => getComputedStyle(card).outlineStyle)).toBe('solid');
   await entry.click();
   await entry.getByText('点击断开').waitFor();
   await page.getByRole('menuitemcheckbox', { name: '文生图 #1' }).click();
