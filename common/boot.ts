@@ -14,6 +14,9 @@ export interface PageBoot {
 /** Under this name the page hands chosen files to the desktop layer, which finds out their paths. */
 export const HELD_FILES = 'trellisk.heldFiles';
 
+/** The name of the login's token in the protected storage. */
+export const LOGIN_SECRET = 'cloud_token';
+
 /** Where the pages keep the user's colour scheme: "system", "light" or "dark". */
 export const THEME_KEY = 'theme';
 

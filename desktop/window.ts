@@ -140,14 +140,14 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     // The browser asks a page before closing it only once the user has touched it.
     const touch = () => session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
     session.on('Page.loadEventFired', touch);
-    const [{ windowId }] = await Promise.all([
-      devTools.send('Browser.getWindowForTarget', { targetId }),
+    // A page that is on its way takes these as it arrives, and answers no sooner: letting it in must not wait for that.
+    Promise.all([
       session.send('Page.enable'),
       requests.keepOnPage(session),
       session.send('Emulation.setLocaleOverride', { locale: 'zh-CN' }),
       session.send('Runtime.runIfWaitingForDebugger'),
-    ]);
-    opened.windowId = windowId;
+    ]).then(touch, () => {});
+    opened.windowId = (await devTools.send('Browser.getWindowForTarget', { targetId })).windowId;
     opening?.resolve();
   }
 

@@ -59,6 +59,25 @@ test('a refused sign-in keeps what was typed, an accepted one leads to the chat 
   expect(await stored()).not.toMatch(/demo1234|token"/);
 });
 
+test('a start shows the frame before its scripts have run, but never in place of the login page', async () => {
+  const frame = page.getByRole('navigation', { name: '账号与设置' });
+  const loadAnew = () => Promise.all([page.waitForEvent('load'), page.evaluate(() => location.assign('/'))]);
+  await page.route('**/assets/*.js', (route) => route.abort());
+  await loadAnew();
+  expect(await frame.innerText()).toContain('设置');
+
+  const token = await page.evaluate(() => desktop.secrets.get('cloud_token'));
+  await page.evaluate(() => desktop.secrets.remove('cloud_token'));
+  await loadAnew();
+  expect(await page.innerText('#app')).toBe('');
+
+  await page.evaluate((token) => desktop.secrets.set('cloud_token', token ?? ''), token);
+  await page.unrouteAll();
+  await loadAnew();
+  await expect.poll(address).toBe('#/chat');
+  await frame.waitFor();
+});
+
 test('the menu follows the rights of the account, and marks the page that is open', async () => {
   await page.getByRole('button', { name: '扩展能力' }).click();
   await page.getByRole('link', { name: 'MCP服务' }).click();

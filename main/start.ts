@@ -6,7 +6,7 @@ import { WINDOW_HOST } from '#bridge/back/access';
 import { createPageFiles, sendBridgeScript } from '#bridge/back/pages';
 import { type Route, type Server, startServer, WAITING_PATH } from '#bridge/back/server';
 import { sendStartFailure } from '#bridge/back/startFailure';
-import { HELD_FILES } from '#common/boot';
+import { HELD_FILES, LOGIN_SECRET } from '#common/boot';
 import { toServerUrl } from '#common/localFile';
 import { type AskingWindow, withWindow } from '#common/operations';
 import { createDialogs } from '#desktop/dialogs';
@@ -27,7 +27,6 @@ import { registerWindow } from './core/windows';
 /** How long a relaunched process waits for the one before it. */
 const PREDECESSOR_ENDS_WITHIN_MS = 15_000;
 
-const LOGIN_SECRET = 'cloud_token';
 const KEYRING_MAY_TAKE_MS = 20;
 
 /** Requests that touch neither records nor files, and so need not wait while files are moved. */

@@ -1,13 +1,15 @@
 // Runs first in every page and publishes its globals.
-import type { PageBoot } from '#common/boot';
+import { LOGIN_SECRET, type PageBoot } from '#common/boot';
 import { createApi } from './api';
 import { connect } from './connection';
 import { createPageDesktop } from './desktop';
+import { showKeptFrame } from './keptFrame';
 import { paintTheme, storedTheme } from './scheme';
 import { behaveLikeApplication } from './window';
 
 export function publish(boot: PageBoot) {
   paintTheme(storedTheme());
+  if (boot.secrets[LOGIN_SECRET] && !location.hash) showKeptFrame(); // any other page has another frame, or none
   const connection = connect(
     {
       prompt: (text, proposed) => prompt(text, proposed),

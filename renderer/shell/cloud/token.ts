@@ -1,7 +1,8 @@
 // The pages' login token: held in memory, kept in the protected storage and mirrored to the back end.
+import { forgetFrame } from '#bridge/page/keptFrame';
+import { LOGIN_SECRET } from '#common/boot';
 import { keepSecret, recallSecret } from '../secrets';
 
-const TOKEN_SECRET = 'cloud_token';
 /** The signed-in account's record, kept for a start without a connection. */
 export const USER_KEY = 'cloud_user';
 
@@ -25,7 +26,7 @@ let restored: Promise<void> | undefined;
 
 /** Brings back the login of the last run, once. The back end has it before any page can ask for what needs it. */
 export function restoreCloudToken(): Promise<void> {
-  restored ??= recallSecret(TOKEN_SECRET).then((kept) => {
+  restored ??= recallSecret(LOGIN_SECRET).then((kept) => {
     token = kept;
     if (token) pushToBackEnd();
   });
@@ -35,7 +36,7 @@ export function restoreCloudToken(): Promise<void> {
 /** A new token of the same login. */
 export function setCloudToken(value: string) {
   token = value;
-  void keepSecret(TOKEN_SECRET, value);
+  void keepSecret(LOGIN_SECRET, value);
   pushToBackEnd();
 }
 
@@ -47,7 +48,8 @@ export function startCloudLogin(value: string) {
 export function clearCloudAuth() {
   login += 1;
   token = null;
-  void keepSecret(TOKEN_SECRET, null);
+  void keepSecret(LOGIN_SECRET, null);
   localStorage.removeItem(USER_KEY);
+  forgetFrame(); // it names the account
   pushToBackEnd();
 }
