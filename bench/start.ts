@@ -9,6 +9,7 @@ import { startTestCloud } from '#cloud-standin/testing';
 import { findBrowsers } from '#desktop/browsers';
 import { newUserData, startApplication, waitFor } from '#e2e/application';
 import { type Display, startDisplay } from '#e2e/display';
+import { fillLargeStore } from './largeStore';
 import { median } from './tools';
 
 const ROUNDS = 7;
@@ -20,6 +21,13 @@ async function firstContent(page: Page): Promise<number> {
     while (!found()) await new Promise((next) => setTimeout(next, 5));
     return performance.timeOrigin + (found()?.startTime ?? 0);
   });
+}
+
+/** When the scripts had drawn the page; what is painted before that is the frame of the last start. */
+async function drawnByScripts(page: Page): Promise<number> {
+  const found = () =>
+    performance.getEntriesByName('drawn').map(({ startTime }) => performance.timeOrigin + startTime)[0];
+  return waitFor(() => page.evaluate(found), 'the scripts');
 }
 
 /** A small text in the bare browser, in app mode and on a profile that has been used before. */
@@ -76,9 +84,10 @@ export async function compare(
 }
 
 /** An installation in use; with a login, its start leads to the frame. */
-export async function installation(display: Display, cloud: string, token?: string) {
+export async function installation(display: Display, cloud: string, token?: string, until = firstContent) {
   const userData = newUserData();
-  const env = { ...display.env, TRELLISK_CLOUD: cloud };
+  // Node.js reads extra certificates before our first line runs, and only some development machines name any.
+  const env = { ...display.env, TRELLISK_CLOUD: cloud, NODE_EXTRA_CA_CERTS: '' };
   if (token) {
     const application = startApplication({ userData, env });
     await (await application.page()).evaluate((value) => desktop.secrets.set('cloud_token', value), token);
@@ -90,7 +99,8 @@ export async function installation(display: Display, cloud: string, token?: stri
       const started = Date.now();
       const application = startApplication({ userData, env });
       const page = await application.page();
-      const painted = (await firstContent(page)) - started;
+      const painted = (await until(page)) - started;
+      await drawnByScripts(page);
       await page.getByText(token ? '设置' : '登录账号').waitFor();
       await application.stop();
       return painted;
@@ -99,11 +109,12 @@ export async function installation(display: Display, cloud: string, token?: stri
   };
 }
 
-async function besideBareBrowser(isSignedIn: boolean) {
+async function besideBareBrowser(isSignedIn: boolean, until = firstContent) {
   const compared = await compare(async (display) => {
     const cloud = await startTestCloud();
     const profile = mkdtempSync(join(tmpdir(), 'trellisk-bench-'));
-    const { start, remove } = await installation(display, cloud.url, isSignedIn ? await cloud.signIn() : undefined);
+    const token = isSignedIn ? await cloud.signIn() : undefined;
+    const { start, remove } = await installation(display, cloud.url, token, until);
     return {
       own: start,
       reference: () => startBareBrowser(profile, display.env),
@@ -139,6 +150,28 @@ async function besideAnsweringCloud() {
   return { ...compared, aim: 'at most 1.2 times the start with a cloud that answers' };
 }
 
+async function besideEmptyStore() {
+  const compared = await compare(async (display) => {
+    const cloud = await startTestCloud();
+    const token = await cloud.signIn();
+    const [large, empty] = [
+      await installation(display, cloud.url, token),
+      await installation(display, cloud.url, token),
+    ];
+    fillLargeStore(large.userData);
+    return {
+      own: large.start,
+      reference: empty.start,
+      async end() {
+        large.remove();
+        empty.remove();
+        await cloud.stop();
+      },
+    };
+  });
+  return { ...compared, aim: 'at most 1.1 times the start with an empty store' };
+}
+
 async function longestTaskBetweenPages() {
   const cloud = await startTestCloud();
   const application = startApplication({ env: { TRELLISK_CLOUD: cloud.url } });
@@ -166,6 +199,11 @@ async function longestTaskBetweenPages() {
 export const measurements = [
   { name: 'from the start to the painted login page', run: () => besideBareBrowser(false) },
   { name: 'from the start to the painted frame with a held login', run: () => besideBareBrowser(true) },
+  {
+    name: 'the same start until the scripts have taken the frame over',
+    run: async () => ({ ...(await besideBareBrowser(true, drawnByScripts)), aim: 'soon after the painted frame' }),
+  },
+  { name: 'the same start with 100,000 pictures, 50,000 chunks and 1,000 videos', run: besideEmptyStore },
   { name: 'the same start while the cloud never answers', run: besideAnsweringCloud },
   { name: 'the longest task between two menu entries', run: longestTaskBetweenPages },
 ];
