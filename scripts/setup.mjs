@@ -26,6 +26,7 @@ const FOR_RUNNING = [
 const FOR_TESTS = [
   { what: 'a display for tests', anyOf: ['Xvfb'], packages: ['xvfb'] },
   { what: 'a window manager for tests', anyOf: ['openbox'], packages: ['openbox'] },
+  { what: 'Python for the converters of the presentation skill', anyOf: ['python3'], packages: ['python3'] },
 ];
 
 /** Heavy programs that check the files that we write; tests that miss them are skipped outside CI. */

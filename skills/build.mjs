@@ -1,13 +1,15 @@
 // Builds what the shipped skills need from the sources in this folder into resources/bundled-skills/.
-import { readdirSync } from 'node:fs';
+import { cpSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { buildTemplates } from './deckwright/drawing/templates.mjs';
 import { buildIcons } from './deckwright/icons.mjs';
 
 export { buildIcons };
 
 const sources = fileURLToPath(new URL('deckwright/tools/', import.meta.url));
+const content = fileURLToPath(new URL('deckwright/content/', import.meta.url));
 
 /** Every file of `tools/` becomes one program of the same name and sub-folder that needs no package. */
 function toolEntries(folder = '') {
@@ -35,7 +37,15 @@ export async function buildTools(skillFolder) {
   });
 }
 
+/** Brings the texts and converters, as they are written, into the given skill folder. */
+export function copyContent(skillFolder) {
+  cpSync(content, skillFolder, { recursive: true, filter: (path) => !path.endsWith('__pycache__') });
+}
+
 export async function buildSkills(root) {
   const deckwright = join(root, 'resources/bundled-skills/deckwright');
+  rmSync(deckwright, { recursive: true, force: true });
+  copyContent(deckwright);
+  buildTemplates(deckwright);
   await Promise.all([buildTools(deckwright), buildIcons(deckwright)]);
 }
