@@ -1,5 +1,4 @@
-// Every address of the application. A page without a view of its own shows the quiet page; an area replaces it by
-// naming its view at the end of the line: page('chat', 'chat', '对话', () => import('./views/chat/ChatView.vue')).
+// Every address of the application.
 import { type Component, defineAsyncComponent, h } from 'vue';
 import type { RouteRecordRaw } from 'vue-router';
 import MainLayout from './shell/layout/MainLayout.vue';
@@ -13,18 +12,15 @@ declare module 'vue-router' {
     guest?: boolean;
     /** It and everything below it need a login. */
     requiresAuth?: boolean;
-    hasPage?: boolean;
   }
 }
 
 type View = () => Promise<{ default: Component }>;
 
-const developing: View = () => import('./shell/DevelopingView.vue');
-
-function page(path: string, name: string, title: string, view?: View): RouteRecordRaw {
+function page(path: string, name: string, title: string, view: View): RouteRecordRaw {
   // The frame changes at once and the page follows with its code; the router's own lazy loading holds back both.
-  const Page = defineAsyncComponent(view ?? developing);
-  return { path, name, component: { render: () => h(Page) }, meta: { title, hasPage: Boolean(view) } };
+  const Page = defineAsyncComponent(view);
+  return { path, name, component: { render: () => h(Page) }, meta: { title } };
 }
 
 export const routes: RouteRecordRaw[] = [
