@@ -2,11 +2,21 @@
 
 /** The members of a record; anything else has none. */
 export function membersOf(value: unknown): Record<string, unknown> {
-  return hasMembers(value) ? value : {};
+  return isRecord(value) ? value : {};
 }
 
-export function hasMembers(value: unknown): value is Record<string, unknown> {
+export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The record that a JSON text holds; nothing when it is broken or holds anything else. */
+export function parseRecord(text: string): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 export function listOf(value: unknown): unknown[] {

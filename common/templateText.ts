@@ -1,6 +1,6 @@
 // The text of a creative template: its placeholders, the variables behind them, and the prompt that values make of it.
 // Cloud templates bring any text, so every step here takes time in proportion to its length.
-import { hasMembers, listOf, textOf } from './loose';
+import { isRecord, listOf, textOf } from './loose';
 import { FIELD_TYPES, type FieldType, TEMPLATE_LIMITS, type TemplateVariable } from './records/creativeTemplate';
 
 // Blanks around the name are judged by hand: as part of the pattern they would take cubic time.
@@ -117,7 +117,7 @@ export function normalizeTemplateContent(prompt: string, entries: unknown, rules
 
   for (const [index, entry] of listOf(entries).entries()) {
     if (isFull()) break;
-    if (!hasMembers(entry) || rules.isSkipped(entry)) continue;
+    if (!isRecord(entry) || rules.isSkipped(entry)) continue;
     const written = textOf(entry.key).trim();
     const key = normalizeVariableKey(written, `field_${index + 1}`, variables);
     keys.set(written || key, key).set(key, key);

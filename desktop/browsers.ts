@@ -1,9 +1,11 @@
 // Finds the Chromium-family browsers of this machine and starts one that can be steered.
+
 import { type ChildProcess, spawn } from 'node:child_process';
 import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { messageOf } from '#common/errors';
 import { connectDevTools, type DevTools } from './devtools';
 
 const ON_PATH = [
@@ -118,7 +120,7 @@ export async function startBrowser(profile: string, args: string[]): Promise<Run
       prepareProfile(profile);
       return await start(program, profile, args);
     } catch (error) {
-      tried.push(`${program}（${error instanceof Error ? error.message : error}）`);
+      tried.push(`${program}（${messageOf(error)}）`);
     }
   }
   const advice = process.platform === 'linux' ? '，例如 sudo apt-get install chromium' : '';

@@ -1,6 +1,8 @@
 // The back end's end of the channel: finds the asking window, runs the operation, and carries replies and pushes.
+
 import type { WebSocket } from 'ws';
 import { createReceiver, createSender, Kind, type Message } from '#common/channel';
+import { messageOf } from '#common/errors';
 import type { PushEvents } from '#common/events';
 import { type AskingWindow, isWindowOperation, type Operation, type PageServices } from '#common/operations';
 import type { Visitor } from './access';
@@ -25,10 +27,6 @@ export interface WindowOptions {
   operations(): OperationTable;
   /** Everything that pages ask passes here; while files are moved, it waits. */
   enter<Result>(channel: string, run: () => Result): Result | Promise<Result>;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 export function createWindow(

@@ -1,6 +1,8 @@
 // The page's end of the channel.
+
 import { OTHER_INSTANCE } from '#common/boot';
 import { createReceiver, createSender, Kind, type Message } from '#common/channel';
+import { messageOf } from '#common/errors';
 import type { PageServices } from '#common/operations';
 
 type Listener = (payload: unknown) => void;
@@ -71,7 +73,7 @@ export function connect(services: PageServices, instance: string): Connection {
       const run = services[service] as (...all: unknown[]) => unknown;
       await send([Kind.answer, call, true, await run(...args)]);
     } catch (error) {
-      await send([Kind.answer, call, false, error instanceof Error ? error.message : String(error)]);
+      await send([Kind.answer, call, false, messageOf(error)]);
     }
   }
 

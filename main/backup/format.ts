@@ -1,7 +1,8 @@
 // What the writer and the reader of an archive agree on.
+
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 import type { BackupManifest } from '#common/backup';
-import { isRecord } from '#main/core/json';
+import { membersOf } from '#common/loose';
 
 export const MANIFEST_NAME = 'manifest.json';
 export const DATA_PREFIX = 'data/';
@@ -17,10 +18,9 @@ export function pathFault(relPath: string, folder: string): 'illegal' | 'outside
 // In what others wrote, a value of the wrong type counts as missing.
 export const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 export const sizeOf = (value: unknown) => (typeof value === 'number' ? value : 0);
-export const fieldsOf = (value: unknown) => (isRecord(value) ? value : {});
 
 export function parseManifest(text: string): BackupManifest {
-  const { formatVersion, appVersion, type, createdAt, platform, files, totalSize } = fieldsOf(JSON.parse(text));
+  const { formatVersion, appVersion, type, createdAt, platform, files, totalSize } = membersOf(JSON.parse(text));
   if (formatVersion !== 1 || !Array.isArray(files)) throw new Error('manifest 格式不合法');
   return {
     formatVersion,
@@ -28,7 +28,7 @@ export function parseManifest(text: string): BackupManifest {
     type: textOf(type) ?? '',
     createdAt: textOf(createdAt) ?? '',
     platform: textOf(platform),
-    files: files.map(fieldsOf).map(({ path, size, sha256 }) => ({
+    files: files.map(membersOf).map(({ path, size, sha256 }) => ({
       path: textOf(path) ?? '',
       size: sizeOf(size),
       sha256: textOf(sha256) ?? '',

@@ -1,11 +1,13 @@
 // The list of archives. Every change reads and writes it in one synchronous step, since deleting and importing run
 // beside a backup.
+
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { BackupManifest, BackupRecord, BackupType } from '#common/backup';
+import { membersOf } from '#common/loose';
 import { getMaxBackupCount } from './backupSettings';
 import { inBackupDir, safeRemove } from './folders';
-import { fieldsOf, sizeOf, textOf } from './format';
+import { sizeOf, textOf } from './format';
 
 const RECORDS_FILE = 'backup-records.json';
 
@@ -20,7 +22,7 @@ export function recordOf(fileName: string, size: number, manifest: BackupManifes
 
 function readRecords(): BackupRecord[] {
   return readList().flatMap((entry) => {
-    const { fileName, type, size, createdAt, appVersion, format } = fieldsOf(entry);
+    const { fileName, type, size, createdAt, appVersion, format } = membersOf(entry);
     if (!isPlainName(fileName)) return [];
     return {
       fileName,

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile } from 'node:fs/promises';
 import type { CanvasCharacter, CanvasCharacterInput, ClonedCharacter } from '#common/records/canvas';
-import { pathIn } from '#main/core/files';
+import { extensionOf, pathIn } from '#main/core/files';
 import { isPathUnder } from '#main/core/paths';
 import { getDatabase } from '#main/core/store/database';
 import { getAbsolutePath } from '#main/files/paths';
 import { getProjectImageDir, projectFolder, toRelativePath } from './folders';
-import { extensionOf } from './nodeFiles';
 
 export function listCharacters(projectId: string): CanvasCharacter[] {
   return getDatabase()

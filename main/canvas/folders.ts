@@ -1,5 +1,7 @@
 // Every project keeps its files in one folder, canvas/<its id> in the data directory.
+
 import { mkdirSync } from 'node:fs';
+import { messageOf } from '#common/errors';
 import { getDataDir } from '#main/core/dataDir';
 import { pathIn } from '#main/core/files';
 import { openLocalPath } from '#main/files/opening';
@@ -33,6 +35,6 @@ export async function openProjectImageDir(
     return { success: false, dir, error };
   } catch (error) {
     console.error('[Canvas] The folder could not be opened:', error);
-    return { success: false, error: (error as Error).message };
+    return { success: false, error: messageOf(error) };
   }
 }

@@ -2,8 +2,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
-import { basename, extname, join, parse } from 'node:path';
-import { pathIn } from '#main/core/files';
+import { basename, join, parse } from 'node:path';
+import { extensionOf, pathIn } from '#main/core/files';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';
 import { deleteGenerationsByCanvasNode } from '#main/video/library';
@@ -87,11 +87,6 @@ function parseDataUrl(dataUrl: string): { buffer: Buffer; ext: string } {
 function pictureFile(name: string | number, dataUrl: string): NewFile {
   const { buffer, ext } = parseDataUrl(dataUrl);
   return { suffix: `${name}.${ext}`, write: (path) => writeFile(path, buffer) };
-}
-
-/** In lower case and without its dot */
-export function extensionOf(path: string): string {
-  return extname(path).slice(1).toLowerCase();
 }
 
 export async function saveNodeImage(projectId: string, nodeId: string, dataUrl: string) {

@@ -1,7 +1,9 @@
 // Pictures on their way into a form for the cloud: found, checked, and brought under the form's size limit.
+
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { imageTypeOfBytes, looksLikeBase64 } from '#common/imageData';
+import { isWebAddress } from '#common/paths';
 import { codeOf, describeFetchError, sendRequest } from '#main/core/http';
 import { maybeCompress } from '#main/core/images';
 import { getAbsolutePath, pathOfLocalFile } from '#main/files/paths';
@@ -97,6 +99,6 @@ export async function loadFileForUpload(storedPath: string, rules: UploadRules):
 /** A data URI, bare base64, a web address, a `local-file:` address or a stored path. Throws one of the rules' texts. */
 export async function loadImageForUpload(source: string, rules: UploadRules): Promise<UploadImage> {
   if (source.startsWith('data:') || looksLikeBase64(source)) return fitUnderLimit(decodeText(source, rules), rules);
-  if (/^https?:\/\//i.test(source)) return fitUnderLimit(await download(source, rules), rules);
+  if (isWebAddress(source)) return fitUnderLimit(await download(source, rules), rules);
   return loadFileForUpload(/^local-file:/i.test(source) ? pathOfLocalFile(source) : source, rules);
 }

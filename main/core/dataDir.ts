@@ -1,7 +1,10 @@
 // The directory that holds everything the application stores, and the small file that says which one it is.
+
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { DataDirResult } from '#common/dataDir';
+import { messageOf } from '#common/errors';
+import { isRecord } from '#common/loose';
 import type { AskingWindow } from '#common/operations';
 import { getDesktop } from './desktop';
 import { besidePath, replaceFileSync } from './files';
@@ -54,11 +57,11 @@ export function readDataDirConfig(): DataDirConfig {
   const path = configPath();
   try {
     const config: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    if (config && typeof config === 'object' && !Array.isArray(config)) return config;
+    if (isRecord(config)) return config;
     throw new Error('不是有效的配置');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
-    throw new Error(`无法读取数据目录配置 ${path}：${(error as Error).message}`, { cause: error });
+    throw new Error(`无法读取数据目录配置 ${path}：${messageOf(error)}`, { cause: error });
   }
 }
 
@@ -115,7 +118,7 @@ function chooseDataDir(dir: string, { leavesData }: { leavesData: boolean }): Da
     mkdirSync(chosen, PRIVATE_FOLDER);
     tryWriting(chosen);
   } catch (error) {
-    return { ok: false, reason: `无法创建数据目录：${(error as Error).message}` };
+    return { ok: false, reason: `无法创建数据目录：${messageOf(error)}` };
   }
   writeDataDirConfig({ ...leaveDirInUse(readDataDirConfig(), chosen, leavesData), dataDir: chosen });
   writeMarker(chosen);

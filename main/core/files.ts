@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { rename, rm, writeFile } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 
 /** Joins ids or names to a folder, each of which must be one plain segment, so that the path stays in that folder. */
 export function pathIn(folder: string, ...segments: string[]): string {
@@ -10,6 +10,11 @@ export function pathIn(folder: string, ...segments: string[]): string {
     if (!isPlain) throw new Error(`Invalid file name: ${segment}`);
   }
   return join(folder, ...segments);
+}
+
+/** In lower case and without its dot */
+export function extensionOf(path: string): string {
+  return extname(path).slice(1).toLowerCase();
 }
 
 /** Names may have 255 bytes; a longer one than this leaves no room for what is added to it. */
@@ -35,13 +40,14 @@ export function replaceFile(path: string, content: Content, options?: { mode: nu
 }
 
 /** The same for a file that `write` makes: a copy, a download. */
-export async function replaceFileBy(path: string, write: (beside: string) => Promise<unknown>): Promise<void> {
+export async function replaceFileBy<T>(path: string, write: (beside: string) => Promise<T>): Promise<T> {
   const beside = besidePath(path);
   try {
-    await write(beside);
+    const written = await write(beside);
     await rename(beside, path);
+    return written;
   } catch (error) {
-    await rm(beside, { force: true });
+    await rm(beside, { force: true }).catch(() => {}); // the first failure is the one to tell
     throw error;
   }
 }

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { messageOf } from '#common/errors';
 import type { ClipboardImageResult } from '#common/files';
 import type { AskingWindow } from '#common/operations';
 import { openImage } from '#main/core/images';
@@ -16,6 +17,6 @@ export async function copyImageToClipboard(window: AskingWindow, filePath: strin
     await window.ask('writeClipboardImage', png);
     return { success: true };
   } catch (error) {
-    return { success: false, error: (error as Error).message };
+    return { success: false, error: messageOf(error) };
   }
 }

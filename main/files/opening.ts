@@ -1,6 +1,8 @@
 // Opens and reveals the user's files with the programs of the system.
+
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { messageOf } from '#common/errors';
 import type { RevealResult } from '#common/files';
 import { getDesktop } from '#main/core/desktop';
 import { getAbsolutePath } from './paths';
@@ -37,6 +39,6 @@ export async function revealInFolder(storedPath: string): Promise<RevealResult> 
     if (problem) return { success: false, path, error: `target not found; opening folder failed: ${problem}` };
     return { success: true, path: parent, fallback: 'parent' };
   } catch (error) {
-    return { success: false, path, error: (error as Error).message };
+    return { success: false, path, error: messageOf(error) };
   }
 }

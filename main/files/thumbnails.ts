@@ -1,9 +1,11 @@
 // Small previews of pictures, kept in the data directory. A page never waits for one: it gets a placeholder first.
+
 import { createHash } from 'node:crypto';
 import { access, mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ThumbnailPreloadResult } from '#common/files';
+import { oneAtATime } from '#common/oneAtATime';
 import { getDataDir } from '#main/core/dataDir';
 import { replaceFile } from '#main/core/files';
 import { openImage } from '#main/core/images';
@@ -91,7 +93,7 @@ async function store(path: string, bytes: Uint8Array): Promise<void> {
 }
 
 const waiting = new Map<string, Promise<boolean>>();
-let last: Promise<unknown> = Promise.resolve();
+const inTurn = oneAtATime();
 
 /** True once the file's thumbnail exists, false when there can be none. They are made strictly one after another. */
 export async function queueThumbnail(absPath: string): Promise<boolean> {
@@ -100,14 +102,13 @@ export async function queueThumbnail(absPath: string): Promise<boolean> {
   if (await hasThumbnail(path)) return true;
   const pending = waiting.get(path);
   if (pending) return pending;
-  const made = last.then(async () => {
+  const made = inTurn(async () => {
     await pause(PAUSE_MS);
     const picture = await getThumbnailBytes(path);
     waiting.delete(path);
     return picture !== undefined;
   });
   waiting.set(path, made);
-  last = made;
   return made;
 }
 

@@ -1,5 +1,7 @@
 // What the image editor saves.
+
 import { randomUUID } from 'node:crypto';
+import { fileNameOf } from '#common/paths';
 import type { ImageGeneration } from '#common/records/imageGeneration';
 import { getGeneration, insertGeneration, updateGeneration } from './generations';
 import { decodePicture, type PictureData } from './pictureData';
@@ -25,7 +27,7 @@ export function saveLocalEdited(sourcePath: string, imageData: string): Promise<
   return writeInTurn(async () => {
     const id = randomUUID();
     const sessionId = getOrCreateDefaultSession();
-    const name = sourcePath.split(/[\\/]/).at(-1);
+    const name = fileNameOf(sourcePath);
     insertGeneration({
       id,
       session_id: sessionId,

@@ -1,7 +1,10 @@
 // The one way in which pictures are made. Each ends as a file with its record, or as a record that says why it failed.
+
 import { randomUUID } from 'node:crypto';
+import { messageOf } from '#common/errors';
 import { assertImagePromptLength } from '#common/imagePrompt';
 import { DEFAULT_QUALITY_ID } from '#common/imageSize';
+import { clamp } from '#common/numbers';
 import type { AskingWindow } from '#common/operations';
 import type { GenerateImagesOptions, ImageGeneration, ImageGenStep } from '#common/records/imageGeneration';
 import { getAbsolutePath } from '#main/files/paths';
@@ -44,7 +47,7 @@ export async function generateImages(
   assertImagePromptLength(options.prompt, '生图提示词');
   assertPlainIds(options);
   const { modelId, prompt, size, tierId, mask, canvasProjectId, canvasNodeId } = options;
-  const total = Math.min(Math.max(Math.floor(options.batchCount || 1), 1), MOST_PICTURES);
+  const total = clamp(Math.floor(options.batchCount || 1), 1, MOST_PICTURES);
   const sessionId = options.sessionId || (await writeInTurn(getOrCreateDefaultSession));
   const quality = options.quality || DEFAULT_QUALITY_ID;
   const run: Run = {
@@ -135,7 +138,7 @@ function fileInGallery(storedPath: string): void {
 }
 
 async function fail(run: Run, picture: Picture, cause: unknown): Promise<void> {
-  const error = (cause instanceof Error && cause.message) || 'Unknown error';
+  const error = messageOf(cause, 'Unknown error');
   const raw_request = extractRawRequest(cause);
   await writeInTurn(() => updateGeneration(picture.genId, { status: 'error', error, raw_request }));
   run.report({ type: 'error', ...picture, error, raw_request });

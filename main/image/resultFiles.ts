@@ -1,6 +1,8 @@
 // Where the files of generated pictures lie, and how they get there.
+
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { messageOf } from '#common/errors';
 import { getDataDir } from '#main/core/dataDir';
 import { pathIn, replaceFile } from '#main/core/files';
 import { describeFetchError } from '#main/core/http';
@@ -50,7 +52,7 @@ export async function downloadPicture(url: string, timing: Timing): Promise<Pict
     if (/^(text\/|application\/json)/.test(type)) throw new Error('返回的不是图片');
     return { bytes, extension: extensionOfType(type) };
   } catch (error) {
-    throw new Error(`图片下载失败：${truncateError((error as Error).message)}（已保留原 URL，可手动复制访问）`);
+    throw new Error(`图片下载失败：${truncateError(messageOf(error))}（已保留原 URL，可手动复制访问）`);
   }
 }
 

@@ -1,10 +1,13 @@
 // The text of documents. Reading happens in a worker thread, so that a large document holds up nobody.
+
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import type { DocumentBuffer, DocumentParseResult } from '#common/documents';
+import { messageOf } from '#common/errors';
 import { workerFile } from '#main/core/application';
+import { extensionOf } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
-import { extensionOf, isBinaryExtension } from './documentReader';
+import { isBinaryExtension } from './documentReader';
 import type { ChunkedFile } from './runs/fileChunks';
 
 export type DocumentOrder =
@@ -65,7 +68,7 @@ async function read(order: DocumentOrder, options: ReadingOptions = {}): Promise
   } catch (error) {
     void worker.terminate();
     signal?.throwIfAborted();
-    const failure = memory.signal.aborted ? '文档展开后过大' : (error as Error).message;
+    const failure = memory.signal.aborted ? '文档展开后过大' : messageOf(error);
     const reason = limit.aborted ? `超过 ${timeoutMs / 1000} 秒仍未完成` : failure;
     return {
       ok: false,

@@ -1,7 +1,9 @@
 // Turns a document into plain text. Runs in a worker thread, since most formats are unpacked without a pause.
+
 import { readFile, stat } from 'node:fs/promises';
-import { extname } from 'node:path';
 import type { DocumentErrorCode, DocumentFeatures, DocumentParseResult } from '#common/documents';
+import { messageOf } from '#common/errors';
+import { extensionOf } from '#main/core/files';
 import { type DocumentFormat, documentFormats } from './documentFormats';
 
 const MAX_DOC_SIZE_BYTES = 50 * 1024 * 1024;
@@ -22,10 +24,6 @@ class DocumentFailure extends Error {
   ) {
     super(message);
   }
-}
-
-export function extensionOf(path: string): string {
-  return extname(path).slice(1).toLowerCase();
 }
 
 function formatOf(ext: string): DocumentFormat | undefined {
@@ -69,7 +67,8 @@ async function describe(
     const { text, parser, ...found } = await read(file);
     return { ok: true, text, ext, size: file.size, parser, ...found };
   } catch (error) {
-    const failure = error instanceof DocumentFailure ? error : new DocumentFailure('PARSE_ERROR', messageOf(error));
+    const failure =
+      error instanceof DocumentFailure ? error : new DocumentFailure('PARSE_ERROR', messageOf(error, String(error)));
     const { message, errorCode, details } = failure;
     return { ok: false, text: '', ext, size: file.size, parser: 'error', error: message, errorCode, ...details };
   }
@@ -77,7 +76,7 @@ async function describe(
 
 async function readLimited(path: string, file: { size: number }, complaint: string): Promise<Buffer> {
   const fail = (problem: string) => (error: unknown) => {
-    throw new DocumentFailure('READ_ERROR', `${problem}：${messageOf(error)}`);
+    throw new DocumentFailure('READ_ERROR', `${problem}：${messageOf(error, String(error))}`);
   };
   file.size = (await stat(path).catch(fail('读取文件失败'))).size;
   refuseLarge(file.size);
@@ -99,7 +98,7 @@ async function extractText(bytes: Buffer, ext: string): Promise<Omit<DocumentPar
   const { parser } = format;
   const features = findImages(bytes, format);
   const text = await format.extract(bytes).catch((error: unknown) => {
-    throw new DocumentFailure('PARSE_ERROR', `解析失败：${messageOf(error)}`, { features });
+    throw new DocumentFailure('PARSE_ERROR', `解析失败：${messageOf(error, String(error))}`, { features });
   });
   const found = {
     parser,
@@ -121,8 +120,4 @@ function clamp(text: string): { text: string; truncated: boolean } {
   if (text.length <= MAX_TEXT_CHARS) return { text, truncated: false };
   const note = `\n...(truncated, total ${text.length} chars)`;
   return { text: text.slice(0, MAX_TEXT_CHARS) + note, truncated: true };
-}
-
-function messageOf(error: unknown): string {
-  return (error instanceof Error && error.message) || String(error);
 }

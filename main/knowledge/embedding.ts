@@ -1,10 +1,10 @@
 // Turns texts into vectors, through the cloud's gateway or the user's own OpenAI-compatible service.
+import { isRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { EmbeddingSource, EmbeddingUnavailableCode } from '#common/records/knowledge';
 import { getActiveCloudEmbeddingModelId, getAllowCustomEmbedding, resolveCloudModelId } from '#main/cloud/cloudAccount';
 import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken } from '#main/cloud/cloudLogin';
 import { bearerHeader, type RequestOptions, type Response, sendRequest } from '#main/core/http';
-import { isRecord } from '#main/core/json';
 import { getSetting } from '#main/core/store/settings';
 
 const EMBEDDING_TIMEOUT_MS = 60_000;

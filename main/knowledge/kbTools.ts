@@ -1,4 +1,7 @@
 // The knowledge tools of an agent. No answer reaches beyond the categories of the turn, and a failure is an answer.
+
+import { messageOf } from '#common/errors';
+import { clamp } from '#common/numbers';
 import type { KbCategory, KnowledgeBase } from '#common/records/knowledge';
 import { EmbeddingUnavailableError, embedText } from './embedding';
 import { listCategories } from './library/categories';
@@ -43,7 +46,7 @@ async function orFailure(what: string, answer: () => object | Promise<object>): 
   } catch (error) {
     if (error instanceof EmbeddingUnavailableError)
       return { error: `向量服务不可用 (${error.code}): ${error.message}` };
-    return { error: `${what}: ${(error as Error).message}` };
+    return { error: `${what}: ${messageOf(error)}` };
   }
 }
 
@@ -80,7 +83,7 @@ function describeKnowledgeBase({ name, status, chunk_count }: KnowledgeBase) {
 async function search(args: Args, enabled: string[], signal?: AbortSignal) {
   const query = String(args.query ?? '').trim();
   if (!query) return { error: '缺少 query 参数' };
-  const topK = Math.min(KB_SEARCH_MAX_TOP_K, Math.max(1, Math.round(Number(args.top_k) || DEFAULT_TOP_K)));
+  const topK = clamp(Math.round(Number(args.top_k) || DEFAULT_TOP_K), 1, KB_SEARCH_MAX_TOP_K);
   const asked = Array.isArray(args.category_ids) && args.category_ids.length ? args.category_ids.map(String) : enabled;
   const categoryIds = asked.filter((id) => enabled.includes(id));
   if (!categoryIds.length) return { error: `指定的 category_ids 均未启用。已启用分类: ${enabled.join(', ')}` };

@@ -1,6 +1,7 @@
 // Reads what a chat model answers, whole or as a stream of events.
+
 import type { ToolCall } from '#common/chat';
-import { isRecord, parseRecord } from '#main/core/json';
+import { isRecord, parseRecord } from '#common/loose';
 import { LLMAnswerError } from './llmErrors';
 
 interface TokenUsage {

@@ -1,7 +1,8 @@
 // The model services that the user set up, with their keys encrypted in the store.
+
 import { randomUUID } from 'node:crypto';
+import { isRecord } from '#common/loose';
 import { type CustomParam, type ModelProvider, type ModelProviderInput, normalizeApiBase } from '#common/modelProvider';
-import { isRecord } from '#main/core/json';
 import { encryptSecret, isEncrypted, readSecret } from '#main/core/secrets';
 import { parseColumn } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';

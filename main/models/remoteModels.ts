@@ -1,3 +1,4 @@
+import { messageOf } from '#common/errors';
 import { normalizeApiBase } from '#common/modelProvider';
 import { bearerHeader, sendRequest } from '#main/core/http';
 import { isTimeLimit } from '#main/core/timeLimit';
@@ -42,6 +43,6 @@ async function askForModels(url: string, apiKey: string, timeoutMs: number): Pro
     if (isTimeLimit(error)) return '请求超时，请检查网络连接和 API 地址';
     if (error instanceof SyntaxError) return notJson;
     if (error instanceof TypeError) return '无法连接服务，请检查网络连接和 API 地址'; // nobody answers, or it is no address
-    return (error instanceof Error && error.message) || '未知错误';
+    return messageOf(error, '未知错误');
   }
 }

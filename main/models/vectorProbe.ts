@@ -1,6 +1,6 @@
+import { parseRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
 import { bearerHeader, describeFetchError, sendRequest } from '#main/core/http';
-import { parseRecord } from '#main/core/json';
 import { isTimeLimit } from '#main/core/timeLimit';
 
 const LIMIT_MS = 15_000;

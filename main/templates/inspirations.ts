@@ -1,7 +1,7 @@
 // Inspirations: the list that ships with the application, and the cloud's square.
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hasMembers, listOf, membersOf, numberOf, textOf } from '#common/loose';
+import { isRecord, listOf, membersOf, numberOf, textOf } from '#common/loose';
 import {
   categoriesOf,
   type Inspiration,
@@ -19,7 +19,7 @@ let shipped: Promise<Inspiration[]> | undefined;
 
 function loadInspirations(): Promise<Inspiration[]> {
   shipped ??= readFile(join(applicationRoot(), 'resources', 'inspirations.json'), 'utf8')
-    .then((text) => listOf(JSON.parse(text)).filter(hasMembers) as unknown as Inspiration[])
+    .then((text) => listOf(JSON.parse(text)).filter(isRecord) as unknown as Inspiration[])
     .catch(() => []);
   return shipped;
 }

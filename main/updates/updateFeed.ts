@@ -1,11 +1,11 @@
 // The release that this build's feed offers, and its file.
 import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { UpdateAvailableEvent } from '#common/updates';
-import { besidePath, pathIn } from '#main/core/files';
+import { pathIn, replaceFileBy } from '#main/core/files';
 import { sendRequest } from '#main/core/http';
 import { getRuntimeConfig } from '#main/core/runtimeConfig';
 import { getDesktopDir } from '#main/core/userData';
@@ -67,7 +67,6 @@ export async function downloadRelease({ file }: Release, onProgress: (transferre
   await rm(folder, { recursive: true, force: true }); // earlier versions
   await mkdir(folder, { recursive: true });
 
-  const beside = besidePath(path);
   const digest = createHash('sha512');
   let transferred = 0;
   async function* check(chunks: AsyncIterable<Uint8Array>) {
@@ -80,12 +79,12 @@ export async function downloadRelease({ file }: Release, onProgress: (transferre
     }
   }
   try {
-    await pipeline(body, check, createWriteStream(beside, { mode: 0o755 }));
-    const isAnnounced = transferred === file.size && digest.digest('base64') === file.sha512;
-    if (!isAnnounced) throw new Error('下载的文件不完整或已被改动，请重新下载');
-    await rename(beside, path);
+    await replaceFileBy(path, async (beside) => {
+      await pipeline(body, check, createWriteStream(beside, { mode: 0o755 }));
+      const isAnnounced = transferred === file.size && digest.digest('base64') === file.sha512;
+      if (!isAnnounced) throw new Error('下载的文件不完整或已被改动，请重新下载');
+    });
   } catch (error) {
-    await rm(beside, { force: true });
     throw error instanceof TypeError ? new Error('下载中断，请检查网络后重试') : error;
   }
   return path;

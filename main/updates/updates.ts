@@ -1,4 +1,5 @@
 // Keeps a packaged application up to date: finds a newer release, downloads it when asked, and hands over to its installer.
+import { messageOf } from '#common/errors';
 import type { UpdateCheckResult, UpdateInstallResult } from '#common/updates';
 import { applicationVersion } from '#main/core/application';
 import { getDesktop } from '#main/core/desktop';
@@ -15,7 +16,7 @@ let downloaded: string | undefined;
 let isInstallAsked = false;
 
 function reportError(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   firstWindow()?.push('updater:error', message);
   return message;
 }

@@ -6,10 +6,6 @@ export const MAX_ATTEMPTS = 5;
 
 export const EXPIRED = '云端视频已超过有效期，无法自动保存';
 
-export function isWebAddress(value: unknown): value is string {
-  return typeof value === 'string' && /^https?:\/\//i.test(value);
-}
-
 export function preferredAddress(record: Pick<VideoGeneration, 'storage_url' | 'remote_url'>): string {
   return record.storage_url || record.remote_url;
 }

@@ -1,5 +1,7 @@
 // Finding and deleting the videos of the library.
+
 import { rmSync } from 'node:fs';
+import { clamp } from '#common/numbers';
 import type { VideoGeneration, VideoListOptions } from '#common/records/videoGeneration';
 import { getDataDir } from '#main/core/dataDir';
 import { isPathUnder } from '#main/core/paths';
@@ -35,7 +37,7 @@ export function refreshLocalFileStatuses(): void {
 export function listGenerations(options?: VideoListOptions): { items: VideoGeneration[]; total: number } {
   refreshLocalFileStatuses();
   const page = Math.max(1, Math.trunc(toNumber(options?.page)));
-  const pageSize = Math.min(100, Math.max(1, Math.trunc(toNumber(options?.pageSize) || 20)));
+  const pageSize = clamp(Math.trunc(toNumber(options?.pageSize) || 20), 1, 100);
   const filter = {
     search: options?.search?.trim() ?? '',
     status: options?.status?.trim() ?? '',

@@ -1,8 +1,9 @@
 // The references of a task, from whichever form its reporter or the cloud gave them in.
+
 import type { VideoReferenceAsset } from '#common/cloud/video';
+import { isRecord } from '#common/loose';
+import { isWebAddress } from '#common/paths';
 import type { ReportedVideoTask, VideoTaskSyncInput } from '#common/records/videoGeneration';
-import { isRecord } from '#main/core/json';
-import { isWebAddress } from './downloadState';
 import { toList } from './records';
 
 const addressesIn = (list: unknown) => toList(list).filter(isWebAddress);

@@ -1,13 +1,14 @@
 // Saves a video of the cloud to a file that the user chooses; the library knows nothing of it.
+
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AskingWindow } from '#common/operations';
+import { isWebAddress } from '#common/paths';
 import { getDataDir } from '#main/core/dataDir';
 import { getDesktop } from '#main/core/desktop';
 import { passGate } from '#main/core/gate';
 import { copyWhole } from '#main/core/migration/dataFiles';
-import { isWebAddress } from './downloadState';
 import { proposedName } from './fileNames';
 import { downloadVideo, INVALID_ADDRESS, reasonOf, runTransfer } from './transfer';
 

@@ -1,4 +1,5 @@
 // Saves finished videos without being asked: soon after a report, and in passes for whatever was left behind.
+import { clamp } from '#common/numbers';
 import type { PendingDownloadReport } from '#common/records/videoGeneration';
 import { registerBackgroundWork } from '#main/core/gate';
 import { EXPIRED } from './downloadState';
@@ -41,7 +42,7 @@ export function runPendingDownloads(limit = SAVES_PER_PASS): Promise<PendingDown
     recoverStaleDownloads();
     refreshLocalFileStatuses();
     expireUnsaved(EXPIRED);
-    const count = Math.max(1, Math.min(MOST_SAVES_PER_PASS, Math.trunc(Number(limit) || SAVES_PER_PASS)));
+    const count = clamp(Math.trunc(Number(limit) || SAVES_PER_PASS), 1, MOST_SAVES_PER_PASS);
     const waiting = selectWaitingForSave(count);
     const report = { attempted: waiting.length, downloaded: 0, failed: 0 };
     for (const { id, local_exists } of waiting) {

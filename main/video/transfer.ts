@@ -1,13 +1,15 @@
 // Brings a video from its address into a file: streamed, and whole or not at all.
+
 import { createWriteStream, existsSync } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { isWebAddress } from '#common/paths';
 import type { VideoGeneration } from '#common/records/videoGeneration';
 import { getDataDir } from '#main/core/dataDir';
-import { besidePath, pathIn } from '#main/core/files';
+import { pathIn, replaceFileBy } from '#main/core/files';
 import { describeFetchError, sendRequest } from '#main/core/http';
-import { isWebAddress, preferredAddress } from './downloadState';
+import { preferredAddress } from './downloadState';
 import { baseNameOf, extensionOf } from './fileNames';
 
 export const INVALID_ADDRESS = '无效的视频地址';
@@ -43,20 +45,19 @@ export function reasonOf(error: unknown): string {
 export async function downloadVideo(address: string, targetFor: (mimeType: string) => string, signal: AbortSignal) {
   if (!isWebAddress(address)) throw new Error(INVALID_ADDRESS);
   const { ok, status, headers, body } = await sendRequest(address, { signal });
-  let partial: string | undefined;
   try {
     if (!ok || !body) throw new Error(`下载失败 HTTP ${status}`);
     const mimeType = headers.get('content-type')?.split(';')[0]?.trim() || 'video/mp4';
     const path = targetFor(mimeType);
     await mkdir(dirname(path), { recursive: true });
-    partial = besidePath(path);
-    const fileSize = await writeStream(body, partial, signal);
-    if (fileSize === 0) throw new Error('下载的视频文件为空');
-    await rename(partial, path);
+    const fileSize = await replaceFileBy(path, async (beside) => {
+      const size = await writeStream(body, beside, signal);
+      if (size === 0) throw new Error('下载的视频文件为空');
+      return size;
+    });
     return { path, fileSize, mimeType };
   } catch (error) {
     await body?.cancel().catch(() => {}); // an unread answer would hold its connection
-    if (partial) await rm(partial, { force: true }).catch(() => {});
     throw error;
   }
 }

@@ -1,3 +1,5 @@
+import { isRecord } from '#common/loose';
+
 /** JSON from the user. The message of a failure is ready to show. */
 export function parseJson(text: string, label: string): unknown {
   try {
@@ -10,10 +12,10 @@ export function parseJson(text: string, label: string): unknown {
 /** What the user typed as a JSON object; empty text counts as `{}`. */
 export function parseJsonObject(text: string, label: string): Record<string, unknown> {
   const value = parseJson(text.trim() || '{}', label);
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
+  if (!isRecord(value)) {
     throw new Error(`${label}应当是写在 { } 里的 JSON 对象`);
   }
-  return value as Record<string, unknown>;
+  return value;
 }
 
 /** The browser names the place, or what it stumbled over, or neither. */

@@ -1,8 +1,9 @@
+import { messageOf } from '#common/errors';
 import { showToast } from './controls/toast';
 import { translateError } from './errorMessages';
 
 /** For actions that show nothing else of their own: `store.remove(id).catch(tellFailure('删除失败'))`. */
 export const tellFailure = (what: string) => (error: unknown) => {
   console.error(`${what}:`, error);
-  showToast(`${what}：${translateError(error instanceof Error ? error.message : String(error))}`, { kind: 'error' });
+  showToast(`${what}：${translateError(messageOf(error))}`, { kind: 'error' });
 };

@@ -1,4 +1,5 @@
 // What a turn tells the model about the knowledge base before it searches by itself.
+import { messageOf } from '#common/errors';
 import type { Message } from '#common/records/conversation';
 import type { KbCategory } from '#common/records/knowledge';
 import { throwIfAborted } from '#main/core/abort';
@@ -74,7 +75,7 @@ export async function retrieveKnowledge(
     ].join('\n\n');
   } catch (error) {
     throwIfAborted(signal);
-    const reason = (error instanceof Error && error.message) || '未知错误';
+    const reason = messageOf(error, '未知错误');
     console.warn(`[chat] knowledge retrieval failed: ${reason}`);
     return (
       `知识库初次检索失败：${reason}。可以调用 kb_search 再试一次；如果仍然失败，` +

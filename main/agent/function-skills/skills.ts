@@ -1,5 +1,7 @@
 // Function skills: tools that the user adds to agents.
+
 import { randomUUID } from 'node:crypto';
+import { messageOf } from '#common/errors';
 import type { Skill, SkillExportEntry, SkillImportResult, SkillInput, SkillUpdate } from '#common/records/skill';
 import { parseColumn, toFlag } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
@@ -151,7 +153,7 @@ export function importSkills(entries: Partial<SkillExportEntry>[]): SkillImportR
       result.created.push(createSkill(data)); // a missing name is the store's to refuse
     } catch (error) {
       const name = entry?.name || entry?.function_def?.name || '未命名';
-      result.errors.push({ name, reason: (error as Error).message });
+      result.errors.push({ name, reason: messageOf(error) });
     }
   }
   return result;

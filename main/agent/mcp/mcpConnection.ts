@@ -1,7 +1,8 @@
 // The conversation with one MCP server: JSON-RPC 2.0, one message a line, over the standard streams of its process.
+
 import type { ChildProcess } from 'node:child_process';
+import { parseRecord } from '#common/loose';
 import { AbortedError } from '#main/core/abort';
-import { parseRecord } from '#main/core/json';
 import { killProgram } from '#main/core/processes';
 
 interface Waiting {

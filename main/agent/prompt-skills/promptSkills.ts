@@ -1,15 +1,16 @@
 // Prompt skills: folders of instructions in the data directory, each named and described by its `SKILL.md`.
+
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { parseRecord } from '#common/loose';
 import type { PromptSkill } from '#common/records/promptSkill';
 import { bundledSkillsDir, workerFile } from '#main/core/application';
 import { getDataDir } from '#main/core/dataDir';
 import { pathIn, replaceFileSync } from '#main/core/files';
-import { parseRecord } from '#main/core/json';
 import { removeFromAgents } from '#main/records/agentLists';
 import { SKILL_FILE } from './skillFolders';
 import { folderNameOf, parseFrontmatter } from './skillText';

@@ -1,10 +1,12 @@
 // Downloads the archive of a prompt skill and puts the skill into the user's folder.
+
 import { isUtf8 } from 'node:buffer';
 import { createWriteStream, existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { messageOf } from '#common/errors';
 import type { SkillInstallResult } from '#common/records/promptSkill';
 import { sendRequest } from '#main/core/http';
 import { timeLimit } from '#main/core/timeLimit';
@@ -28,7 +30,7 @@ export async function installSkillFromUrl(url: string): Promise<SkillInstallResu
     if (!source) throw new Error('No SKILL.md found in archive');
     return { success: true, name: await installFolder(source) };
   } catch (error) {
-    return { success: false, error: error instanceof Error ? error.message : String(error) };
+    return { success: false, error: messageOf(error) };
   } finally {
     await rm(work, { recursive: true, force: true }).catch(() => {});
   }
@@ -69,7 +71,7 @@ async function followAnswer(body: Buffer): Promise<Buffer> {
       return archive;
     }
   } catch (error) {
-    throw new Error(`Failed to parse download response: ${(error as Error).message}`);
+    throw new Error(`Failed to parse download response: ${messageOf(error)}`);
   }
   throw new Error(`API returned JSON but no download URL found: ${text.slice(0, 200)}`);
 }

@@ -1,4 +1,5 @@
 // Searches the skill markets: the first answers with JSON, the second is read off its search page.
+import { messageOf } from '#common/errors';
 import type { MarketSearchResult, MarketSkill } from '#common/records/promptSkill';
 import type { RuntimeConfig } from '#common/runtimeConfig';
 import { isPackaged } from '#main/core/environment';
@@ -28,7 +29,7 @@ export async function searchMarketSkills(
     try {
       return noteFound('skillhub', keyword, await searchFirstMarket(keyword, skillMarketApi));
     } catch (error) {
-      console.error(`[skillhub] search failed: ${(error as Error).message}`);
+      console.error(`[skillhub] search failed: ${messageOf(error)}`);
     }
   }
   if (skillMarketPage && skillMarketHost) {
@@ -39,7 +40,7 @@ export async function searchMarketSkills(
       const results = readSearchPage(await response.text(), skillMarketHost, new URL(url).protocol);
       return noteFound('cocoloop', keyword, { results, total: results.length });
     } catch (error) {
-      console.error(`[cocoloop] search also failed: ${(error as Error).message}`);
+      console.error(`[cocoloop] search also failed: ${messageOf(error)}`);
     }
   }
   return { results: [], total: 0 };

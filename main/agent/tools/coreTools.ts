@@ -1,6 +1,6 @@
 // The tools that every agent has, behind the definitions of the catalogue.
+import { isRecord } from '#common/loose';
 import { throwIfAborted } from '#main/core/abort';
-import { isRecord } from '#main/core/json';
 import { isBinaryDocument, parseDocument } from '#main/knowledge/documentParser';
 import { executeKbTool } from '#main/knowledge/kbTools';
 import { runCommand } from '../workspace/commands';

@@ -1,7 +1,9 @@
 // The tool `image_gen`. A picture takes longer than a reply should wait: it is made behind the chat and appears in the
 // conversation when it is ready.
+
 import { copyFile, mkdir } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
+import { messageOf } from '#common/errors';
 import { localFileUrl } from '#common/localFile';
 import type { Conversation } from '#common/records/conversation';
 import { getDataDir } from '#main/core/dataDir';
@@ -44,7 +46,7 @@ export async function executeImageGen(args: ImageGenArgs, context: ImageContext)
         '已提交生图任务，约 30-90 秒。请告诉用户：图片完成后会自动出现在对话和右上角浮窗，本次回复无需嵌入图片。',
     };
   } catch (error) {
-    return { error: (error instanceof Error && error.message) || '图片生成失败' };
+    return { error: messageOf(error, '图片生成失败') };
   }
 }
 
@@ -110,7 +112,7 @@ async function makeImage(args: ImageGenArgs, context: ImageContext): Promise<str
     const stored = join(getDataDir(), image.result_path);
     return showImage(args.prompt ?? '', (await copyToWorkspace(stored, args, context)) ?? stored);
   } catch (error) {
-    return `[生图失败] ${error instanceof Error ? error.message : String(error)}`;
+    return `[生图失败] ${messageOf(error)}`;
   }
 }
 

@@ -1,7 +1,7 @@
 // The core tools as a model sees them, and the form in which every tool is sent.
+import { isRecord } from '#common/loose';
 import type { McpTool } from '#common/records/mcpServer';
 import type { FunctionDef } from '#common/records/skill';
-import { isRecord } from '#main/core/json';
 import type { ToolDefinition } from '#main/models/callLLM';
 
 export const KB_TOOL_NAMES = ['kb_list', 'kb_search', 'kb_stats'];

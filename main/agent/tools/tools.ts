@@ -1,9 +1,12 @@
 // Which tools a turn offers, and what a call of each of them runs.
+
 import type { ToolCall } from '#common/chat';
+import { messageOf } from '#common/errors';
+import { parseRecord } from '#common/loose';
+import { fileNameOf } from '#common/paths';
 import type { PromptSkill } from '#common/records/promptSkill';
 import type { FunctionDef } from '#common/records/skill';
 import { throwIfAborted } from '#main/core/abort';
-import { parseRecord } from '#main/core/json';
 import type { ToolDefinition } from '#main/models/callLLM';
 import { getPromptSkillByName, listPromptSkills } from '../prompt-skills/promptSkills';
 import { getWorkspaceDir } from '../workspace/workspace';
@@ -55,7 +58,7 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
     return tool ? await tool.run(args, context) : { error: `Tool ${name} not found` };
   } catch (error) {
     throwIfAborted(context.signal);
-    return { error: error instanceof Error ? error.message : String(error) };
+    return { error: messageOf(error) };
   }
 }
 
@@ -83,7 +86,7 @@ export function buildToolSummary(toolName: string, result: unknown, resultText: 
     const { status, error, success, path } = result as Record<string, unknown>;
     if (status === 'pending') return '已提交生图任务，正在后台生成…';
     if (error) return `生成失败：${String(error).slice(0, 80)}`;
-    if (success) return path ? `图片已生成 ${String(path).split(/[/\\]/).pop()}` : '图片已生成';
+    if (success) return path ? `图片已生成 ${fileNameOf(String(path))}` : '图片已生成';
   }
   const text = typeof result === 'string' ? result : resultText;
   return text.length > SUMMARY_LENGTH ? `${text.slice(0, SUMMARY_LENGTH)}...` : text;

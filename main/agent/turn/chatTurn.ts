@@ -1,7 +1,9 @@
 // One exchange between the user and an agent: from the stored question to the stored answer, whatever happens between.
+
 import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
 import type { ChatAttachment, ChatSendRequest, ChatStreamEvent, ModelMessage } from '#common/chat';
+import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/operations';
 import type { Bot } from '#common/records/bot';
 import type { Conversation, Message, MessageInput } from '#common/records/conversation';
@@ -141,7 +143,7 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
       push({ type: 'aborted', content });
       return storeClosing({ conversation_id: conversationId, role: 'assistant', content });
     }
-    const message = isPastDeadline ? DEADLINE_ERROR : error instanceof Error ? error.message : String(error);
+    const message = isPastDeadline ? DEADLINE_ERROR : messageOf(error);
     push({ type: 'error', error: message });
     return storeClosing({ conversation_id: conversationId, role: 'assistant', content: `[Error] ${message}` });
   } finally {

@@ -1,5 +1,7 @@
 // The tool calls of one answer: consent call by call, then all allowed ones together.
+
 import type { ToolCall } from '#common/chat';
+import { messageOf } from '#common/errors';
 import { throwIfAborted, unlessAborted } from '#main/core/abort';
 import { needsApproval, requestToolApproval } from '../tools/approvals';
 import { completeImageOrder } from '../tools/imageGenTool';
@@ -90,7 +92,7 @@ function toText(result: unknown): string {
   try {
     return JSON.stringify(result ?? null, (_key, value) => (isLostInJson(value) ? String(value) : value));
   } catch (error) {
-    return JSON.stringify({ error: (error as Error).message }); // a script may return what JSON cannot hold
+    return JSON.stringify({ error: messageOf(error) }); // a script may return what JSON cannot hold
   }
 }
 

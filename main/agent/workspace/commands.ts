@@ -1,4 +1,6 @@
 import { stat } from 'node:fs/promises';
+import { messageOf } from '#common/errors';
+import { clamp } from '#common/numbers';
 import { runCommandLine } from '#main/core/processes';
 import {
   type CommandResult,
@@ -20,13 +22,13 @@ export async function runCommand(args: RunCommandArgs, root?: string, signal?: A
   const command = typeof args.command === 'string' ? args.command : '';
   const cwd = resolveShellCwd(typeof args.cwd === 'string' ? args.cwd : undefined, root);
   const timeout = Math.floor(Number(args.timeout) || DEFAULT_TIMEOUT_MS);
-  const timeoutMs = Math.min(Math.max(timeout, 1), DEFAULT_TIMEOUT_MS);
+  const timeoutMs = clamp(timeout, 1, DEFAULT_TIMEOUT_MS);
   try {
     if (!command.trim()) throw new Error('缺少 command 参数');
     validateCommand(command);
     if (cwd && !(await stat(cwd)).isDirectory()) throw new Error(`Not a directory: ${cwd}`);
   } catch (error) {
-    return commandResult({ exitCode: null, stdout: '', stderr: (error as Error).message });
+    return commandResult({ exitCode: null, stdout: '', stderr: messageOf(error) });
   }
   const options = { owner: root, cwd, signal, timeoutMs, maxOutputBytes: MAX_OUTPUT_BYTES };
   return commandResult(await runCommandLine(command, options));

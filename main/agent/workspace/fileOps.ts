@@ -1,4 +1,5 @@
 // The tool `file_ops`: what a model can do with files.
+
 import {
   appendFile,
   chmod,
@@ -15,6 +16,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { messageOf } from '#common/errors';
 import { replaceFileBy } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
@@ -259,6 +261,6 @@ export async function runFileOps(
   } catch (error) {
     signal?.throwIfAborted();
     if (limit.aborted) return { error: `执行超时 (${timeoutMs}ms)` };
-    return { error: error instanceof Error ? error.message : String(error) };
+    return { error: messageOf(error) };
   }
 }

@@ -1,11 +1,14 @@
 // The two formats of earlier versions, which are still read: a copy of the database, and one zlib stream of files.
 // Both are written straight into the data directory, so all that can be checked is checked before.
+
 import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { createInflate } from 'node:zlib';
+import { messageOf } from '#common/errors';
+import { membersOf } from '#common/loose';
 import { getDataDir } from '#main/core/dataDir';
 import { replaceFileBy } from '#main/core/files';
 import { whileOthersWait } from '#main/core/gate';
@@ -13,7 +16,7 @@ import { copyDatabase } from '#main/core/migration/dataFiles';
 import { getDatabasePath, whileDatabaseIsClosed } from '#main/core/store/database';
 import { readChunks } from '../chunks';
 import { getStagingDir, safeRemove, timestamp } from '../folders';
-import { fieldsOf, pathFault, textOf } from '../format';
+import { pathFault, textOf } from '../format';
 import type { CancelableToken, OnProgress } from '../task';
 import { adoptRestoredStore, isPreserved, removeSqliteSidecars } from './liveData';
 
@@ -78,7 +81,7 @@ async function readEntries(inflated: string): Promise<PackedEntry[]> {
   if (!length || offset > end) throw damaged('manifest 长度非法');
 
   return parseList(await buffer(readChunks(inflated, length, LENGTH_BYTES))).map((value) => {
-    const entry = fieldsOf(value);
+    const entry = membersOf(value);
     const path = textOf(entry.path) ?? '';
     if (pathFault(withSlashes(path), getDataDir())) throw damaged(`非法路径 ${path}`);
     const [start, size] = [offset, Number.isInteger(entry.size) ? Number(entry.size) : -1];
@@ -93,7 +96,7 @@ function parseList(json: Buffer): unknown[] {
   try {
     list = JSON.parse(json.toString());
   } catch (error) {
-    throw damaged(`manifest 解析失败 ${(error as Error).message}`);
+    throw damaged(`manifest 解析失败 ${messageOf(error)}`);
   }
   if (!Array.isArray(list)) throw damaged('manifest 非数组');
   return list;

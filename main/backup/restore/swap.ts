@@ -1,11 +1,12 @@
 // Exchanges entries of the data directory for extracted ones, all or none. A journal names the moves before the first
 // is made and goes when the restored store works; whoever finds it, now or after a power cut, takes the moves back.
+
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { parseRecord } from '#common/loose';
 import { DATABASE_FILE, getDataDir } from '#main/core/dataDir';
 import { replaceFileSync } from '#main/core/files';
-import { parseRecord } from '#main/core/json';
 import { whileDatabaseIsClosed } from '#main/core/store/database';
 import {
   BACKUP_DIR,

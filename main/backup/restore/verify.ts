@@ -1,5 +1,7 @@
 // Whether an archive can be restored, as far as its manifest tells. Its files are checked while they are extracted.
+
 import type { BackupCompat, BackupManifest, BackupVerifyResult } from '#common/backup';
+import { messageOf } from '#common/errors';
 import { applicationVersion } from '#main/core/application';
 import { isLegacyBackup, isV1Backup } from '../folders';
 import { listedPath } from '../records';
@@ -43,6 +45,6 @@ export async function verifyBackup(fileName: string): Promise<BackupVerifyResult
     if (compat.level === 'blocked') return { ok: false, manifest, compat, error: compat.reason };
     return { ok: true, manifest, compat };
   } catch (error) {
-    return { ok: false, error: (error as Error).message };
+    return { ok: false, error: messageOf(error) };
   }
 }

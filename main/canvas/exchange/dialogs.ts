@@ -1,5 +1,7 @@
 // Export and import as the user asks for them: with a dialog, and with failures as answers.
+
 import { readFile } from 'node:fs/promises';
+import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/operations';
 import type { CanvasImportResult } from '#common/records/canvas';
 import { applicationVersion } from '#main/core/application';
@@ -35,7 +37,7 @@ export async function exportProjectsToFile(
     await replaceFile(filePath, JSON.stringify(file, null, 2));
     return { success: true, filePath, projectCount: file.projects.length };
   } catch (error) {
-    return { success: false, error: (error as Error).message || '导出失败' };
+    return { success: false, error: messageOf(error, '导出失败') };
   }
 }
 
@@ -43,7 +45,7 @@ function parseFile(text: string): unknown {
   try {
     return JSON.parse(text.replace(/^\uFEFF/, '')); // editors on Windows put this mark in front
   } catch (error) {
-    throw new Error(`文件格式错误：不是完整的 JSON（${(error as Error).message}）`);
+    throw new Error(`文件格式错误：不是完整的 JSON（${messageOf(error)}）`);
   }
 }
 
@@ -60,6 +62,6 @@ export async function importProjectsFromFile(window: AskingWindow): Promise<Exch
     const file = parseFile(await readFile(path, 'utf8'));
     return { success: true, ...(await passGate(() => importProjects(file))) };
   } catch (error) {
-    return { success: false, error: (error as Error).message || '导入失败' };
+    return { success: false, error: messageOf(error, '导入失败') };
   }
 }

@@ -1,6 +1,6 @@
 // Beyond the structure that `validateExportFile` checks, every value of a file may be anything.
+import { isRecord } from '#common/loose';
 import type { CanvasImportResult, CanvasProject } from '#common/records/canvas';
-import { isRecord } from '#main/core/json';
 import { getDatabase } from '#main/core/store/database';
 import { insertEdge } from '../edges';
 import { insertNode } from '../nodes';

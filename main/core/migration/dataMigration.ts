@@ -1,7 +1,9 @@
 // After a change of the data directory: brings the files of the directory used before over to the one in use.
+
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
+import { messageOf } from '#common/errors';
 import type { ConflictStrategy, MigrationCheck, MigrationProgress, MigrationResult } from '#common/migration';
 import type { AskingWindow } from '#common/operations';
 import { bundledSkillsDir } from '../application';
@@ -111,7 +113,7 @@ export async function migrateFiles(
     writeDataDirConfig(config);
     return { success: true, ...counts };
   } catch (error) {
-    return { success: false, ...counts, error: (error as Error).message };
+    return { success: false, ...counts, error: messageOf(error) };
   }
 }
 
@@ -193,7 +195,7 @@ export async function deleteOldDir(): Promise<{ success: boolean; error?: string
     await bringDatabaseAlong(move.from);
     await flushFiles(move.to, files);
   } catch (error) {
-    return { success: false, error: (error as Error).message }; // nothing is deleted, and it can be tried again
+    return { success: false, error: messageOf(error) }; // nothing is deleted, and it can be tried again
   }
   try {
     if (isPathUnder(move.from, move.to)) throw new Error(`旧目录位于当前数据目录内，未删除：${move.from}`);
@@ -202,7 +204,7 @@ export async function deleteOldDir(): Promise<{ success: boolean; error?: string
     await removeAround(move.from, [move.to, ...others.filter(existsSync).map((path) => realpathSync.native(path))]);
     return { success: true };
   } catch (error) {
-    return { success: false, error: (error as Error).message };
+    return { success: false, error: messageOf(error) };
   } finally {
     clearOldDataDir();
   }

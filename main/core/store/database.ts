@@ -1,8 +1,10 @@
 // The one connection to the store. Ask for it anew in every function: it closes and reopens in mid-life.
+
 import { existsSync, readFileSync } from 'node:fs';
 import { open as openFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
+import { messageOf } from '#common/errors';
 import { applicationRoot } from '../application';
 import { DATABASE_FILE, getDataDir, noteFreshDatabase } from '../dataDir';
 import { runMigrations } from './schemaSteps';
@@ -50,7 +52,7 @@ export function getDatabase(): Database.Database {
     const failed = open;
     open = undefined; // the next call tries everything again
     failed?.close();
-    throw new Error(`无法打开数据库 ${path}：${(error as Error).message}`, { cause: error });
+    throw new Error(`无法打开数据库 ${path}：${messageOf(error)}`, { cause: error });
   }
 }
 

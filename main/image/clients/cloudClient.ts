@@ -1,7 +1,7 @@
 // Pictures from the cloud's gateway, at once or as a task. A login that expires on the way is renewed.
+import { isRecord } from '#common/loose';
 import { getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';
 import type { Response } from '#main/core/http';
-import { isRecord } from '#main/core/json';
 import { readSubmission } from '../transport/answers';
 import { quoteService } from '../transport/errorTexts';
 import type { Answer } from '../transport/parseAnswer';

@@ -1,8 +1,8 @@
 // Pictures from an OpenAI-compatible service of the user.
+import { isRecord } from '#common/loose';
 import { type ModelProvider, normalizeApiBase } from '#common/modelProvider';
 import { writeBehindGate } from '#main/core/gate';
 import { bearerHeader } from '#main/core/http';
-import { isRecord } from '#main/core/json';
 import { recordUsage } from '#main/records/usage';
 import { readSubmission } from '../transport/answers';
 import { findSecrets } from '../transport/masking';

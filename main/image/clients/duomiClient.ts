@@ -1,8 +1,9 @@
 // Pictures from DuoMi, which knows one model, always answers with a task and takes its key without a scheme.
+
 import { resolveSizeToPixels } from '#common/imageSize';
+import { isRecord } from '#common/loose';
 import { type ModelProvider, normalizeApiBase } from '#common/modelProvider';
 import { sendableKey } from '#main/core/http';
-import { isRecord } from '#main/core/json';
 import { readSubmission } from '../transport/answers';
 import { quoteService } from '../transport/errorTexts';
 import { findSecrets } from '../transport/masking';

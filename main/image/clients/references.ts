@@ -1,6 +1,8 @@
 // Reads the reference pictures and the mask of an order, and prepares them for sending.
+
 import { readFile, stat } from 'node:fs/promises';
 import { imageTypeOfBytes, splitDataUrl } from '#common/imageData';
+import { isWebAddress } from '#common/paths';
 import { writeBehindGate } from '#main/core/gate';
 import { describeFetchError } from '#main/core/http';
 import { pathOfLocalFile } from '#main/files/paths';
@@ -38,8 +40,7 @@ export async function prepareUploads(order: ImageOrder, { fallbackType, sideBySi
 function prepareRefImageForUpload({ refImages, timing }: ImageOrder, index: number, fallbackType: string) {
   const input = refImages[index]?.trim() ?? '';
   // A download is not shared: it may fail for one picture and succeed for the next.
-  if (/^https?:\/\//i.test(input))
-    return download(input, fallbackType, timing.referenceMs).then(shrinkRefImageIfTooLarge);
+  if (isWebAddress(input)) return download(input, fallbackType, timing.referenceMs).then(shrinkRefImageIfTooLarge);
   const prepared = preparedLists.get(refImages) ?? [];
   preparedLists.set(refImages, prepared);
   prepared[index] ??= readRefImageBytes(input, fallbackType).then(shrinkRefImageIfTooLarge);

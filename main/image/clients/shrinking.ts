@@ -1,5 +1,7 @@
 // Makes large reference pictures small enough to be sent.
+
 import type { Sharp } from 'sharp';
+import { messageOf } from '#common/errors';
 import { openImage } from '#main/core/images';
 
 const MAX_BYTES = 100 * 1024;
@@ -25,7 +27,7 @@ export async function shrinkRefImageIfTooLarge(reference: Reference): Promise<Re
   try {
     return await shrink(reference.buffer);
   } catch (error) {
-    console.warn('[ImageGen] shrinkRef: sent unchanged:', (error as Error).message);
+    console.warn('[ImageGen] shrinkRef: sent unchanged:', messageOf(error));
     return reference;
   }
 }
@@ -60,7 +62,7 @@ export async function fitMask(mask: Buffer, { width, height }: PixelSize): Promi
   try {
     return await (await openImage(mask)).resize(width, height, { fit: 'fill', kernel: 'nearest' }).png().toBuffer();
   } catch (error) {
-    console.warn('[ImageGen] mask sent unchanged:', (error as Error).message);
+    console.warn('[ImageGen] mask sent unchanged:', messageOf(error));
     return mask;
   }
 }

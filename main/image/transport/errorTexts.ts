@@ -1,6 +1,6 @@
 // What a service says about a failure, made fit to be stored and shown.
+import { isRecord, parseRecord } from '#common/loose';
 import type { Response } from '#main/core/http';
-import { isRecord, parseRecord } from '#main/core/json';
 import { hideSecrets } from './masking';
 
 const LONGEST_ERROR = 500;

@@ -1,4 +1,4 @@
-import { isRecord } from '#main/core/json';
+import { isRecord } from '#common/loose';
 import { decodePicture, type PictureData } from '../pictureData';
 
 export type Answer = Record<string, unknown>;

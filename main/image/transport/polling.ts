@@ -1,4 +1,5 @@
 // Asks a service about a task until that task has ended.
+import { messageOf } from '#common/errors';
 import type { Response } from '#main/core/http';
 import { readAnswer } from './answers';
 import { quoteService, readResponseError } from './errorTexts';
@@ -60,7 +61,7 @@ async function askOnce(config: AsyncTaskPollConfig<unknown>): Promise<Cycle> {
   try {
     response = await fetchWithTimeout(statusUrl, { headers: config.headers() }, timing.pollTimeoutMs);
   } catch (error) {
-    return { failure: (error as Error).message };
+    return { failure: messageOf(error) };
   }
   if (response.ok) {
     const record = await readAnswer(response).catch(() => undefined);

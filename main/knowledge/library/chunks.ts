@@ -1,9 +1,9 @@
 // The chunks of documents. Each has one row in the full-text table too, which no foreign key keeps in step.
 import { randomUUID } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
+import { oneAtATime } from '#common/oneAtATime';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
-import { oneAtATime } from '#main/core/oneAtATime';
 import { getDatabase } from '#main/core/store/database';
 import { forgetVectors } from '../search/vectorMemory';
 import { embeddingToBuffer } from '../search/vectors';

@@ -1,10 +1,11 @@
 // Looking at the user's folders and files, without blocking and without changing anything.
+
 import type { Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SUPPORTED_EXTENSIONS } from '#common/records/knowledge';
+import { extensionOf } from '#main/core/files';
 import { codeOf } from '#main/core/http';
-import { extensionOf } from '../documentReader';
 
 export function liesUnder(path: string, folder: string): boolean {
   const prefix = folder.replace(/[\\/]+$/, '');

@@ -1,11 +1,12 @@
 // Brings a category's documents in line with its folders. It starts no run: what is new or changed waits for one.
+
 import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
+import { oneAtATime } from '#common/oneAtATime';
 import type { KbSyncResult } from '#common/records/knowledge';
 import { inBatches } from '#main/core/batches';
+import { extensionOf } from '#main/core/files';
 import { writeBehindGate } from '#main/core/gate';
-import { oneAtATime } from '#main/core/oneAtATime';
-import { extensionOf } from '../documentReader';
 import { getCategory } from './categories';
 import { insertDocuments, listWatchedDocuments, type WatchedDocument } from './documents';
 import { lookAtFile, scanFolder } from './folders';

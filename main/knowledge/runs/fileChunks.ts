@@ -1,7 +1,10 @@
 // From a file to its chunks. Runs where documents are read, apart from the back end's own thread.
+
 import { readFile } from 'node:fs/promises';
 import type { DocumentParseResult } from '#common/documents';
-import { extensionOf, isBinaryExtension, parseDocumentFile } from '../documentReader';
+import { messageOf } from '#common/errors';
+import { extensionOf } from '#main/core/files';
+import { isBinaryExtension, parseDocumentFile } from '../documentReader';
 import { chunkText, type TextChunk } from './chunking';
 
 const TEXT_EXTENSIONS = ['txt', 'md', 'csv', 'json'];
@@ -19,7 +22,7 @@ export async function readChunks(path: string): Promise<ChunkedFile> {
     return { chunks: chunkText(decodeText(await readFile(path))) };
   } catch (error) {
     const isText = TEXT_EXTENSIONS.includes(ext);
-    return { error: isText ? (error as Error).message : `Unsupported file format: ${ext}` };
+    return { error: isText ? messageOf(error) : `Unsupported file format: ${ext}` };
   }
 }
 

@@ -1,9 +1,9 @@
 // The runs that a page can start. They go one after the other, and so do the documents of each.
 import { setImmediate } from 'node:timers/promises';
+import { oneAtATime } from '#common/oneAtATime';
 import type { AskingWindow } from '#common/operations';
 import type { DocumentVectorizeResult, VectorizeRunResult } from '#common/records/knowledge';
 import { writeBehindGate } from '#main/core/gate';
-import { oneAtATime } from '#main/core/oneAtATime';
 import { EmbeddingUnavailableError, embedBatch, findEmbeddingConfig, getEmbeddingConfig } from '../embedding';
 import { removeChunks } from '../library/chunks';
 import { listDocumentIds, type Scope } from '../library/documents';

@@ -1,5 +1,7 @@
 // Every request of the pages to the cloud: headers, readable errors, and the renewal or the end of the login.
+
 import { getCloudApiBase } from '#common/cloud/address';
+import { messageOf } from '#common/errors';
 import { getDeviceId } from './deviceId';
 import { clearCloudAuth, currentLogin, getCloudToken, setCloudToken } from './token';
 
@@ -116,7 +118,7 @@ async function requestNewToken(): Promise<string | null> {
     });
   } catch (error) {
     if (getCloudToken() !== startingToken) return getCloudToken();
-    throw new AuthRefreshTransientError((error instanceof Error && error.message) || 'AUTH_REFRESH_NETWORK');
+    throw new AuthRefreshTransientError(messageOf(error, 'AUTH_REFRESH_NETWORK'));
   }
   if (response.status === 401 || response.status === 403) return newerToken();
   if (!response.ok) throw new AuthRefreshTransientError(`AUTH_REFRESH_HTTP_${response.status}`);

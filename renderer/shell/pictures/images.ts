@@ -1,4 +1,5 @@
 import { storedFileUrl } from '#common/localFile';
+import { fileNameOf } from '#common/paths';
 import { tellFailure } from '../tellFailure';
 import { toDataUri } from './base64';
 import { reducePicture } from './pictureWorker';
@@ -53,7 +54,7 @@ export function compressImage(dataUri: string, maxSize = 1280, quality = 0.85) {
 
 /** A file in the form that a worker can decode. Only drawings are fitted into `maxSize` already. */
 export async function readPicture(path: string, maxSize: number) {
-  const name = path.split(/[/\\]/).at(-1) || `image-${Date.now()}`;
+  const name = fileNameOf(path) || `image-${Date.now()}`;
   const ext = (name.includes('.') && name.split('.').at(-1)?.toLowerCase()) || 'png';
   const answer = await fetch(storedFileUrl(path), { cache: 'no-store' });
   if (!answer.ok) throw new Error(await answer.text());

@@ -1,5 +1,6 @@
 // Calls functions in workers as if they stood here. The worker's file ends with `serveJobs(jobs)` and exports the type
 // of its jobs; the page makes a pool over that type. Bitmaps are handed over, not copied: the sender loses them.
+import { messageOf } from '#common/errors';
 
 type Jobs = Record<string, (...input: never[]) => unknown>;
 type Reply = { result: unknown } | { failure: string };
@@ -16,7 +17,7 @@ export function serveJobs(jobs: Jobs) {
       const result = await jobs[data.name]?.(...data.input);
       self.postMessage({ result } satisfies Reply, { transfer: bitmapsAmong([result]) });
     } catch (error) {
-      self.postMessage({ failure: error instanceof Error ? error.message : String(error) } satisfies Reply);
+      self.postMessage({ failure: messageOf(error) } satisfies Reply);
     }
   };
 }

@@ -14,6 +14,7 @@ import {
   type UserPlan,
 } from '#common/cloud/account';
 import type { CloudAnnouncement } from '#common/cloud/site';
+import { messageOf } from '#common/errors';
 import { cloudAuth, cloudClient, type Registration } from '../cloud/endpoints';
 import { clearCloudAuth, currentLogin, getCloudToken, startCloudLogin, USER_KEY } from '../cloud/token';
 import { readStored, writeStored } from '../storage';
@@ -143,7 +144,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
       Object.assign(account, { models: models ?? [], permissions, balances: balances ?? [], quotas });
       mirrorToBackEnd(preferredEmbeddingModel);
     } catch (error) {
-      console.error('[CloudAuth] fetchCloudData error:', error instanceof Error ? error.message : error);
+      console.error('[CloudAuth] fetchCloudData error:', messageOf(error));
       return false;
     }
     hasData = true;

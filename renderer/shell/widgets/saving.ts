@@ -1,4 +1,5 @@
 import { ref } from 'vue';
+import { messageOf } from '#common/errors';
 import { showMessage } from '../controls/messageBox';
 import { translateError } from '../errorMessages';
 
@@ -14,7 +15,7 @@ export function useSaving(name: string, write: () => Promise<unknown>, onSaved: 
       onSaved();
     } catch (error) {
       console.error(`${name} error:`, error);
-      void showMessage(`保存失败: ${translateError((error as Error).message)}`);
+      void showMessage(`保存失败: ${translateError(messageOf(error))}`);
     }
     saving.value = false;
   }

@@ -1,5 +1,7 @@
 // Asking the cloud for what a page shows.
+
 import { computed, reactive, ref, shallowRef } from 'vue';
+import { messageOf } from '#common/errors';
 
 const PER_PAGE = 20;
 
@@ -21,7 +23,7 @@ export function useLoad() {
       return load === newest;
     } catch (failure) {
       if (load !== newest) return false;
-      error.value = (failure as Error).message || '加载失败';
+      error.value = messageOf(failure, '加载失败');
       onFailure?.();
       return false;
     } finally {

@@ -1,6 +1,8 @@
 // What the history and the creations know of a generation.
+
 import { ref } from 'vue';
 import { storedFileUrl } from '#common/localFile';
+import { clamp, pageCount } from '#common/numbers';
 import type { ListedGeneration } from '#common/records/imageGeneration';
 import { useModelStore } from '#shell/stores/models';
 
@@ -15,7 +17,7 @@ export const modelLabelOf = (item: ListedGeneration) =>
 export const editorAddress = (id: string) => `/image-edit/${id}`;
 
 /** The page to show in place of one that deletions have emptied */
-export const nearestPage = (page: number, total: number) => Math.max(1, Math.min(page, Math.ceil(total / PAGE_SIZE)));
+export const nearestPage = (page: number, total: number) => clamp(page, 1, pageCount(total, PAGE_SIZE));
 
 // A second edit is saved under the name of the first, and the browser never asks twice for one address.
 const listedAt = ref(0);

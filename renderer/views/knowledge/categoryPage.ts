@@ -1,5 +1,8 @@
 // What the page of one category shows, and what can be done on it.
+
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue';
+import { pageCount } from '#common/numbers';
+import { fileNameOf } from '#common/paths';
 import { type KbSyncResult, SUPPORTED_EXTENSIONS } from '#common/records/knowledge';
 import { logFailure, showFailure } from './failures';
 import { useKnowledgeStore } from './knowledgeStore';
@@ -28,7 +31,7 @@ export function useCategoryPage(categoryId: string) {
   async function loadPage(): Promise<void> {
     if (isLeft) return; // a long sync ends while another category is shown
     const { total } = await knowledge.fetchKnowledgeBasesPaged(categoryId, currentPage.value, PAGE_SIZE);
-    currentPage.value = Math.min(currentPage.value, Math.max(1, Math.ceil(total / PAGE_SIZE)));
+    currentPage.value = Math.min(currentPage.value, pageCount(total, PAGE_SIZE));
     isLoaded.value = true;
   }
 
@@ -66,7 +69,7 @@ export function useCategoryPage(categoryId: string) {
     });
     try {
       for (const file_path of filePaths) {
-        const name = file_path.split(/[\\/]/).at(-1) ?? '';
+        const name = fileNameOf(file_path);
         const file_type = /\.([^.]*)$/.exec(name)?.[1] ?? '';
         await knowledge.createKnowledgeBase({ category_id: categoryId, name, file_path, file_type });
       }

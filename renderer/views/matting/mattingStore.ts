@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { MattingCloudQuota } from '#common/cloud/gateway';
+import { messageOf } from '#common/errors';
 import type {
   MattingProviderInput,
   MattingProviderSummary,
@@ -84,7 +85,7 @@ export const useMattingStore = defineStore('matting', () => {
       const { taskId, ...outcome } = await api.matting.invoke('segment', { ...input, clientId: id });
       updateTask(id, { id: taskId, ...outcome });
     } catch (error) {
-      updateTask(id, { status: 'failed', error: (error as Error).message });
+      updateTask(id, { status: 'failed', error: messageOf(error) });
       throw error;
     }
     if (source === 'cloud') account.refreshBalancesThrottled().catch(() => {}); // the next refresh brings them

@@ -1,9 +1,6 @@
 // These pages show the message of a failed call as it came.
+import { messageOf } from '#common/errors';
 import { showToast } from '#shell/controls/toast';
-
-export function messageOf(error: unknown, fallback = ''): string {
-  return (error instanceof Error ? error.message : String(error ?? '')) || fallback;
-}
 
 /** `store.remove(id).catch(showFailure('删除失败'))` */
 export const showFailure = (what: string) => (error: unknown) => {

@@ -1,5 +1,7 @@
 // The line beside a button that tells how its action went, and goes by itself.
+
 import { onScopeDispose, shallowRef } from 'vue';
+import { messageOf } from '#common/errors';
 
 export interface Result {
   kind: 'success' | 'error' | 'neutral';
@@ -28,10 +30,6 @@ export function useResult() {
   return { result, show, clear };
 }
 
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
 /** Writes settings in their order, and marks them as saved when all are. Answers whether they are. */
 export function useSettingsSaving() {
   const { result: savedMark, show } = useResult();
@@ -42,7 +40,7 @@ export function useSettingsSaving() {
       show('success', '已保存', SAVED_MARK_MS);
       return true;
     } catch (error) {
-      show('error', `保存设置失败: ${reasonOf(error)}`);
+      show('error', `保存设置失败: ${messageOf(error)}`);
       return false;
     }
   }

@@ -1,4 +1,5 @@
 // The rules of the editor in which a ratio or a size in pixels is typed.
+
 import {
   isWithinCustomAspectRatioRange,
   parsePixels,
@@ -6,6 +7,7 @@ import {
   resolveSizeToPixelsDetailed,
   type SizeTarget,
 } from '#common/imageSize';
+import { clamp } from '#common/numbers';
 
 export type Direction = 'square' | 'landscape' | 'portrait';
 
@@ -72,7 +74,7 @@ export function placeBeside(anchor: { left: number; top: number; bottom: number 
   const fitsBelow = anchor.bottom + MARGIN + editor.height <= window.height - MARGIN;
   const top = fitsBelow ? anchor.bottom + MARGIN : anchor.top - MARGIN - editor.height;
   return {
-    left: Math.max(MARGIN, Math.min(anchor.left, window.width - MARGIN - editor.width)),
-    top: Math.max(MARGIN, Math.min(top, window.height - MARGIN - editor.height)),
+    left: clamp(anchor.left, MARGIN, window.width - MARGIN - editor.width),
+    top: clamp(top, MARGIN, window.height - MARGIN - editor.height),
   };
 }

@@ -2,6 +2,7 @@
 //
 // Money moves here, so two rules hold throughout. An answer changes the screen only while the creation or the order
 // that it belongs to is the one shown. And a payment counts however late it is heard of, once.
+
 import { useIntervalFn, useTimeoutFn } from '@vueuse/core';
 import {
   computed,
@@ -15,6 +16,7 @@ import {
   watch,
 } from 'vue';
 import type { PaymentOrder } from '#common/cloud/store';
+import { messageOf } from '#common/errors';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
 import { CHANNELS, type Channel } from './channels';
@@ -114,7 +116,7 @@ export function useOrderMachine({ visible, purchase, onPaid }: OrderOptions) {
       if (shown.creation === creation) await showOrder(answer);
     } catch (error) {
       if (shown.creation !== creation) return;
-      Object.assign(shown, { creation: null, createError: (error as Error).message || '创建订单失败' });
+      Object.assign(shown, { creation: null, createError: messageOf(error, '创建订单失败') });
     }
   }
 

@@ -50,10 +50,6 @@ export function markRunning({ node, open }: Job): Promise<void> {
   return open.patchNodeData(node.id, { status: 'running', error: '' });
 }
 
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error ?? '');
-}
-
 export function requireModel(project: CanvasProject, kind: 'text' | 'image'): ModelChoice {
   const providerId = project[`${kind}_provider_id`];
   const modelId = project[`${kind}_model_id`];

@@ -1,4 +1,5 @@
 // Models wrap their JSON in thoughts, fences and prose.
+import { isRecord } from '#common/loose';
 
 /** The first object or list in a text that is closed again */
 function findBalancedJson(text: string): string | undefined {
@@ -39,8 +40,7 @@ function parseReply(raw: string): unknown {
 export function extractJson(raw: unknown, { expect }: { expect?: 'object' | 'array' } = {}): unknown {
   if (!raw || typeof raw !== 'string') throw new Error('AI 未返回任何内容');
   const value = parseReply(raw);
-  const isObject = typeof value === 'object' && value !== null && !Array.isArray(value);
-  if (expect === 'object' && !isObject) throw new Error('AI 返回格式错误：期望 JSON 对象');
+  if (expect === 'object' && !isRecord(value)) throw new Error('AI 返回格式错误：期望 JSON 对象');
   if (expect === 'array' && !Array.isArray(value)) throw new Error('AI 返回格式错误：期望 JSON 数组');
   return value;
 }

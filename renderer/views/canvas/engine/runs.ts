@@ -1,9 +1,11 @@
 // Runs of a whole project and of single nodes. Each holds its project until it ends, wherever the user goes.
+
 import { entryOf } from '#common/canvasNodeTypes';
+import { messageOf } from '#common/errors';
 import type { CanvasNode } from '#common/records/canvas';
 import { type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
 import type { OpenProject } from '../project/openProject';
-import { type EngineServices, messageOf } from './executor';
+import type { EngineServices } from './executor';
 import { EXECUTORS } from './executors/index';
 import { checkRequiredInputs, getPredecessors, planRun } from './graphRules';
 import { runSchedule } from './scheduler';

@@ -1,4 +1,5 @@
 import { ref, shallowRef } from 'vue';
+import { messageOf } from '#common/errors';
 import type { CanvasImportResult } from '#common/records/canvas';
 import { showMessage } from '#shell/controls/messageBox';
 import { translateError } from '#shell/errorMessages';
@@ -19,7 +20,7 @@ export function useExchange() {
       const reply = await api.canvas.invoke('exportProjects', ids);
       if (!reply.success && !reply.canceled) tell('导出失败', reply.error);
     } catch (error) {
-      tell('导出异常', (error as Error).message);
+      tell('导出异常', messageOf(error));
     }
     isExporting.value = false;
   }
@@ -33,7 +34,7 @@ export function useExchange() {
         report.value = reply;
       } else if (!reply.canceled) tell('导入失败', reply.error);
     } catch (error) {
-      tell('导入异常', (error as Error).message);
+      tell('导入异常', messageOf(error));
     }
     isImporting.value = false;
   }

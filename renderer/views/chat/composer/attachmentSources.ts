@@ -1,6 +1,8 @@
 // Where attachments come from, and how each becomes what the model receives: a small picture, or text.
+
 import type { ChatAttachment } from '#common/chat';
 import type { DocumentParseResult } from '#common/documents';
+import { fileNameOf } from '#common/paths';
 import { toDataUri } from '#shell/pictures/images';
 import { REFERENCE_EXTS, readReference, reduceReference } from '#shell/pictures/references';
 
@@ -15,7 +17,6 @@ export interface AttachmentSource {
   read(): Promise<string | DocumentParseResult>;
 }
 
-const nameOf = (path: string) => path.split(/[/\\]/).at(-1) ?? '';
 const extensionOf = (name: string) => name.split('.').at(-1)?.toLowerCase() ?? '';
 
 function imageBlob(blob: Blob, name: string): AttachmentSource {
@@ -23,11 +24,11 @@ function imageBlob(blob: Blob, name: string): AttachmentSource {
 }
 
 export function imagePath(path: string): AttachmentSource {
-  return { type: 'image', name: nameOf(path) || 'image', read: () => readReference(path) };
+  return { type: 'image', name: fileNameOf(path) || 'image', read: () => readReference(path) };
 }
 
 export function documentPath(path: string): AttachmentSource {
-  return { type: 'document', name: nameOf(path) || 'file', read: () => api.chat.invoke('readDocument', path) };
+  return { type: 'document', name: fileNameOf(path) || 'file', read: () => api.chat.invoke('readDocument', path) };
 }
 
 function documentFile(file: File): AttachmentSource {

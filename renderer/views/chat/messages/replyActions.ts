@@ -1,4 +1,5 @@
 // What can be done with a message, and what clicks inside a rendered reply do.
+import { isWebAddress } from '#common/paths';
 import { extractImagePathsFromMarkdown } from './markdown';
 import { loadMedia } from './media';
 
@@ -29,8 +30,6 @@ async function copyCode(button: HTMLButtonElement) {
     button.disabled = false;
   }, 1500);
 }
-
-const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
 function follow({ link = '', linkType }: DOMStringMap) {
   if (linkType !== 'external') void api.shell.showItemInFolder(link);

@@ -1,4 +1,5 @@
 import { computed, ref } from 'vue';
+import { clamp } from '#common/numbers';
 
 const MIN_SCALE = 0.1;
 const MAX_SCALE = 12;
@@ -38,7 +39,7 @@ export function useZoom() {
 
   /** The point stays where it is. */
   function zoomAt(factor: number, x = 0, y = 0) {
-    const next = Math.min(MAX_SCALE, Math.max(MIN_SCALE, scale.value * factor));
+    const next = clamp(scale.value * factor, MIN_SCALE, MAX_SCALE);
     if (next === scale.value) return;
     const ratio = next / scale.value;
     tx.value = x - (x - tx.value) * ratio;

@@ -1,6 +1,8 @@
 // Free-hand painting, for the draw tool and for the mask.
+
 import { type FabricObject, PencilBrush } from 'fabric';
 import { computed, shallowRef, watch } from 'vue';
+import { clamp } from '#common/numbers';
 import type { Editor } from './editor';
 import { type Role, TOP_LEFT } from './objects';
 
@@ -17,7 +19,7 @@ export interface BrushStyle {
 const LARGEST_CURSOR = 128;
 
 function buildBrushCursor(wanted: number, color: string) {
-  const diameter = Math.round(Math.min(256, Math.max(6, wanted)));
+  const diameter = Math.round(clamp(wanted, 6, 256));
   const side = diameter + 4;
   const circle = (radius: number, look: string) => `<circle cx="${side / 2}" cy="${side / 2}" r="${radius}" ${look}/>`;
   const svg = [

@@ -1,6 +1,8 @@
 // What all tools work on: the picture, the canvas, the history and the active tool.
+
 import type { FabricObject } from 'fabric';
 import { onScopeDispose, readonly, shallowRef, watch } from 'vue';
+import { oneAtATime } from '#common/oneAtATime';
 import type { Size } from '#shell/pictures/surface';
 import { type BaseImage, createBaseImage, createBasePainter } from './baseImage';
 import { type Filters, NO_FILTERS } from './filters';
@@ -71,14 +73,8 @@ export function createEditor(element: HTMLCanvasElement, opened: Picture, measur
     repaint();
   }
 
-  let queue: Promise<unknown> = Promise.resolve();
-
   /** The user can go on while pictures are decoded, so whatever reads or replaces the whole scene takes its turn. */
-  function inTurn<Result>(work: () => Result | Promise<Result>): Promise<Result> {
-    const done = queue.then(work);
-    queue = done.catch(() => {});
-    return done;
-  }
+  const inTurn = oneAtATime();
 
   /** `inTurn` for work that replaces the scene */
   function changeScene(work: () => void | Promise<void>) {

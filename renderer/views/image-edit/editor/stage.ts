@@ -1,6 +1,8 @@
 // The canvas and the objects on it.
+
 import { ActiveSelection, Canvas, config, type FabricObject, type TMat2D } from 'fabric';
 import { onScopeDispose, shallowRef } from 'vue';
+import { clamp } from '#common/numbers';
 import type { Size } from '#shell/pictures/surface';
 import { createDeleteControl, HANDLES } from './handles';
 import { isLasting, isLayer, type ObjectRecord, type Role, recordObject, reviveObject } from './objects';
@@ -30,7 +32,7 @@ export function createStage(element: HTMLCanvasElement, { paint, onDelete }: Sta
     event.preventDefault();
     event.stopPropagation();
     const zoom = canvas.getZoom() * ZOOM_PER_UNIT ** event.deltaY;
-    canvas.zoomToPoint(viewportPoint, Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, zoom)));
+    canvas.zoomToPoint(viewportPoint, clamp(zoom, LEAST_ZOOM, MOST_ZOOM));
     view.value = canvas.viewportTransform;
   });
 

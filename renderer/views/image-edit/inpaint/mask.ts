@@ -1,6 +1,8 @@
 // The region that is to be repainted: objects on the canvas, with a history of their own.
+
 import { Rect } from 'fabric';
 import { readonly, ref, watch } from 'vue';
+import { clamp } from '#common/numbers';
 import { showToast } from '#shell/controls/toast';
 import type { Brush, BrushStyle } from '../editor/brush';
 import type { Editor } from '../editor/editor';
@@ -63,7 +65,7 @@ export function useMask(editor: Editor, brush: Brush) {
   }
 
   function resizeBrush(by: number) {
-    maskBrushSize.value = Math.min(MASK_BRUSH.max, Math.max(MASK_BRUSH.min, maskBrushSize.value + by));
+    maskBrushSize.value = clamp(maskBrushSize.value + by, MASK_BRUSH.min, MASK_BRUSH.max);
   }
 
   function undoMaskStroke() {

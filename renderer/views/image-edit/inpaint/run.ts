@@ -1,5 +1,7 @@
 // One run: from the user's mask and words to the candidates of a model.
+
 import { onScopeDispose, type Ref, ref } from 'vue';
+import { messageOf } from '#common/errors';
 import { assertImagePromptLength } from '#common/imagePrompt';
 import { DEFAULT_QUALITY_ID } from '#common/imageSize';
 import type { ImageGeneration } from '#common/records/imageGeneration';
@@ -9,7 +11,6 @@ import { useSiteConfigStore } from '#shell/stores/siteConfig';
 import { isFinished } from '#views/image-gen/generations';
 import type { Editor } from '../editor/editor';
 import { flattenToImage } from '../editor/exporting';
-import { messageOf } from '../editor/failures';
 import { loadPicture } from '../editor/pictures';
 import type { EditedRecord } from '../page/record';
 import type { Compare } from './compare';

@@ -1,9 +1,10 @@
 import { effectScope, onMounted, type Ref, ref, shallowRef } from 'vue';
 import { useRoute, useRouter } from 'vue-router';
+import { messageOf } from '#common/errors';
 import { showToast } from '#shell/controls/toast';
 import type { Size } from '#shell/pictures/surface';
 import { createEditor } from '../editor/editor';
-import { messageOf, toastFailure } from '../editor/failures';
+import { toastFailure } from '../editor/failures';
 import { loadPicture } from '../editor/pictures';
 import { useEditModel } from '../inpaint/editModel';
 import { type EditedRecord, findRecord, LOCAL_ID } from './record';

@@ -1,5 +1,6 @@
 import { refAutoReset } from '@vueuse/core';
 import { computed, type Ref, reactive, ref } from 'vue';
+import { messageOf } from '#common/errors';
 import { translateError } from '#shell/errorMessages';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import type { ModelChoices } from '../stores/modelChoices';
@@ -47,7 +48,7 @@ export function usePromptOptimizer(form: ModelChoices, prompt: Ref<string>) {
       if (reply) prompt.value = reply;
       await recordUsage('chat', optimizeProviderId, optimizeModelId);
     } catch (failure) {
-      error.value = translateError((failure as Error).message);
+      error.value = translateError(messageOf(failure));
     }
     optimizing.value = false;
   }

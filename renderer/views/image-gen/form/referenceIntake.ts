@@ -1,4 +1,5 @@
 import { computed, reactive, ref } from 'vue';
+import { fileNameOf } from '#common/paths';
 import { showToast } from '#shell/controls/toast';
 import { pickFromLocal } from '#shell/pictures/images';
 import { REFERENCE_EXTS, readReference } from '#shell/pictures/references';
@@ -25,7 +26,7 @@ export function useReferenceIntake(form: ModelChoices, add: (picture: string) =>
         if (hasRoom()) add(picture); // another intake may have filled the form meanwhile
       } catch (error) {
         console.error('Failed to load ref image:', error);
-        return showToast(`无法读取图片：${path.split(/[/\\]/).at(-1)}`, { kind: 'error' });
+        return showToast(`无法读取图片：${fileNameOf(path)}`, { kind: 'error' });
       }
     }
   }

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
+import { messageOf } from '#common/errors';
 import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
 import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/imageSize';
 import { recordUsage } from '#shell/models/modelUsageHints';
@@ -94,7 +95,7 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
       task.genId = record.id;
       task.status = 'done';
     } catch (error) {
-      task.error = (error as Error).message || '生成失败';
+      task.error = messageOf(error, '生成失败');
       task.status = 'error';
     }
   }

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { messageOf } from '#common/errors';
 import type { GenerateImagesOptions, ImageGenProgressEvent, ListedGeneration } from '#common/records/imageGeneration';
 import { translateError } from '#shell/errorMessages';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
@@ -74,7 +75,7 @@ export const useImageGenStore = defineStore('imageGen', () => {
       refreshBalances(options.modelProviderId);
       return records;
     } catch (error) {
-      lastError.value = translateError((error as Error).message);
+      lastError.value = translateError(messageOf(error));
       throw error;
     }
   }

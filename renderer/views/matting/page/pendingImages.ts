@@ -1,6 +1,7 @@
 import { useTimeoutFn } from '@vueuse/core';
 import { ref, shallowRef } from 'vue';
-import { NO_PATH, nameOf } from '../filePaths';
+import { fileNameOf } from '#common/paths';
+import { NO_PATH } from '../filePaths';
 
 export const MAX_QUEUE = 60;
 const MESSAGE_MS = 4000;
@@ -23,7 +24,7 @@ export function usePendingImages() {
     const known = paths.filter(Boolean);
     const pending = new Set(pendingFiles.value.map(({ path }) => path));
     const fresh = [...new Set(known)].filter((path) => !pending.has(path));
-    const added = fresh.slice(0, MAX_QUEUE - pending.size).map((path) => ({ name: nameOf(path), path }));
+    const added = fresh.slice(0, MAX_QUEUE - pending.size).map((path) => ({ name: fileNameOf(path), path }));
     pendingFiles.value = [...pendingFiles.value, ...added];
 
     if (added.length < fresh.length) tell(`单次最多 ${MAX_QUEUE} 张，已忽略 ${fresh.length - added.length} 张。`);

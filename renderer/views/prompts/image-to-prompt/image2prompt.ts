@@ -1,11 +1,11 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
+import { messageOf } from '#common/errors';
 import { showToast } from '#shell/controls/toast';
 import { readPicture } from '#shell/pictures/images';
 import { getSystemPrompt, getUserPrompt, isPresetText } from '#shell/pictures/imageToPrompt';
 import { reducePicture } from '#shell/pictures/pictureWorker';
 import { askAboutPicture } from '../askModel';
-import { messageOf } from '../failures';
 import { loadModelsAndSettings, storeSetting, useReversalChoices } from '../storedChoices';
 
 export const MAX_TASKS = 20;

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import type { CloudActionResult, CloudTemplateCategory } from '#common/cloud/templates';
+import { messageOf } from '#common/errors';
 import type {
   CloudCreativeTemplate,
   CreativeTemplateCategory,
@@ -8,7 +9,6 @@ import type {
   TemplateInput,
 } from '#common/records/creativeTemplate';
 import { useRecordList, withUpdated } from '#shell/stores/recordList';
-import { messageOf } from '../failures';
 
 /** What crosses the bridge must not be the live state of a form. */
 const plain = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));

@@ -1,4 +1,5 @@
 // What the backup panel shows and does. The work itself is the back end's.
+
 import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue';
 import {
   type BackupProgressEvent,
@@ -7,12 +8,13 @@ import {
   type BackupSettings,
   DIALOG_CANCELLED,
 } from '#common/backup';
-import { reasonOf, useResult } from '../result';
+import { messageOf } from '#common/errors';
+import { useResult } from '../result';
 
 const RESULT_MS = 4000;
 const RESTORE_FAILURE_MS = 5000;
 
-const asFailure = (error: unknown) => ({ success: false, error: reasonOf(error) });
+const asFailure = (error: unknown) => ({ success: false, error: messageOf(error) });
 
 /** The last event of the running task. They come by the thousand, and the page draws once a frame. */
 function useProgress(isWanted: () => boolean) {
@@ -79,7 +81,7 @@ export function useBackups() {
       show('success', '备份完成', RESULT_MS);
       await loadBackups();
     } catch (error) {
-      show('error', `备份失败: ${reasonOf(error)}`, RESULT_MS);
+      show('error', `备份失败: ${messageOf(error)}`, RESULT_MS);
     }
     endTask();
   }

@@ -1,4 +1,5 @@
 // What the form of a model service holds, and how it becomes a record and comes from one.
+import { isRecord } from '#common/loose';
 import type { CustomParam, ModelProvider, ModelProviderInput } from '#common/modelProvider';
 import { explainJsonError } from '#shell/jsonObject';
 import { DEFAULT_API_BASE, FIXED_MODELS, PROVIDER_TYPES, type ProviderType } from './providerTypes';
@@ -50,8 +51,7 @@ export function findPatchError(text: string): string {
   if (!text.trim()) return '';
   try {
     const patch: unknown = JSON.parse(text);
-    const isRecord = typeof patch === 'object' && patch !== null && !Array.isArray(patch);
-    return isRecord ? '' : '必须是 JSON 对象（{} 形式）';
+    return isRecord(patch) ? '' : '必须是 JSON 对象（{} 形式）';
   } catch (error) {
     return `JSON 解析失败: ${explainJsonError(error)}`;
   }

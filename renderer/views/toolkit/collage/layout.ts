@@ -1,3 +1,4 @@
+import { clamp } from '#common/numbers';
 import type { Size } from '#shell/pictures/surface';
 import { fitInto, type Point, type Rect, type Scene, type Source } from '../painting/scene';
 
@@ -87,7 +88,7 @@ export function findSlotAt(slots: Rect[], point: Point) {
 }
 
 export function zoomed(adjustment: Adjustment, wheelDelta: number): Adjustment {
-  return { ...adjustment, scale: Math.min(6, Math.max(0.3, adjustment.scale * 0.999 ** wheelDelta)) };
+  return { ...adjustment, scale: clamp(adjustment.scale * 0.999 ** wheelDelta, 0.3, 6) };
 }
 
 export function collageScene(

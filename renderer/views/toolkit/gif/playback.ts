@@ -1,4 +1,5 @@
 import { ref, watch } from 'vue';
+import { clamp } from '#common/numbers';
 import type { Animation } from './animation';
 
 /** Which frame the preview shows. While it plays, it follows changes of the list, the delay and the direction. */
@@ -7,7 +8,7 @@ export function usePlayback(frameCount: () => number, animation: Animation) {
   const previewing = ref(false);
 
   watch(frameCount, (count) => {
-    currentFrame.value = Math.max(0, Math.min(currentFrame.value, count - 1));
+    currentFrame.value = clamp(currentFrame.value, 0, count - 1);
     if (count === 0) previewing.value = false;
   });
 

@@ -1,5 +1,7 @@
 // One page of the library, kept up to date by the back end's pushes.
+
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
+import { clamp, pageCount } from '#common/numbers';
 import type { VideoGeneration } from '#common/records/videoGeneration';
 
 const PAGE_SIZE = 20;
@@ -16,7 +18,7 @@ export function useVideoLibrary() {
   /** What went wrong with the selected record: its player, its save or its deletion */
   const previewError = ref('');
 
-  const pages = computed(() => Math.max(1, Math.ceil(total.value / PAGE_SIZE)));
+  const pages = computed(() => pageCount(total.value, PAGE_SIZE));
   const selected = computed(() => items.value.find(({ id }) => id === selectedId.value) ?? items.value[0]);
   // A file that has come or gone makes the last error obsolete too.
   watch([() => selected.value?.id ?? '', () => selected.value?.local_exists], ([id]) => select(id));
@@ -42,7 +44,7 @@ export function useVideoLibrary() {
   }
 
   function changePage(target: number) {
-    page.value = Math.min(pages.value, Math.max(1, target));
+    page.value = clamp(target, 1, pages.value);
     return reload();
   }
 

@@ -1,4 +1,5 @@
 import { DYNAMIC_OUTPUT_PREFIX } from '#common/canvasNodeTypes';
+import { clamp } from '#common/numbers';
 import { askForList } from '../../engine/askForList';
 import { type Job, requireModel } from '../../engine/executor';
 
@@ -15,7 +16,7 @@ export async function sliceByModel(
   { description, count }: { description: string; count: number },
 ): Promise<void> {
   const model = requireModel(open.project, 'text');
-  const wanted = Math.min(MAX_ROWS, Math.max(2, Math.round(count) || 2));
+  const wanted = clamp(Math.round(count) || 2, 2, MAX_ROWS);
   const system = `你是一个提示词工程助手。请将用户的描述拆分为恰好 ${wanted} 条独立的、详细的图片生成提示词。每条提示词应描述不同的场景、角度或方面，语言风格与用户输入保持一致。只输出 JSON 对象，格式为 {"prompts":["...","..."]}, 不要输出任何其他内容。`;
   const { list, isStructured } = await askForList(services, model, system, description);
   if (!list.length) throw new Error(isStructured ? 'AI 返回的 JSON 中找不到数组' : 'AI 未返回合法的 JSON');

@@ -1,4 +1,5 @@
-import { type Executor, type Job, markRunning, messageOf } from '../executor';
+import { messageOf } from '#common/errors';
+import { type Executor, type Job, markRunning } from '../executor';
 
 /** The service reads files, so a picture that came inline becomes one, in place of the node's earlier result. */
 async function toStoredPath({ node, open, services }: Job, image: string): Promise<string> {

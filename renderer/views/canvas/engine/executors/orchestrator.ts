@@ -1,6 +1,7 @@
 // One demand becomes a set of picture prompts on the canvas. The pictures are made by the next run.
+import { messageOf } from '#common/errors';
 import { textOf } from '#common/loose';
-import { type Executor, type Job, type ModelChoice, messageOf, requireModel } from '../executor';
+import { type Executor, type Job, type ModelChoice, requireModel } from '../executor';
 import { extractJson } from '../extractJson';
 import { expandQuickPlanToCanvas } from '../plan/expansion';
 import { buildQuickPlanPrompt } from '../plan/planPrompt';

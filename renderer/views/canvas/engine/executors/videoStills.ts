@@ -1,5 +1,7 @@
 // Stills of a video: kept as pictures, or shown to a model that puts the video into words.
+
 import { numberOf } from '#common/loose';
+import { clamp } from '#common/numbers';
 import { type Executor, type Job, markRunning } from '../executor';
 import { getUpstreamVideo } from '../upstream';
 import { askVisionModel, findVisionModel } from './vision';
@@ -70,7 +72,7 @@ export const executeVideoReverseNode: Executor = async (job) => {
   await markRunning(job);
 
   const { mode, output_lang, frameLimit } = node.data;
-  const count = Math.min(12, Math.max(2, numberOf(frameLimit) || 8));
+  const count = clamp(numberOf(frameLimit) || 8, 2, 12);
   const frames = await services.video.extractFrames(addresses, { mode: 'uniform', count, maxFrames: count });
   const urls = await Promise.all(frames.map(({ dataUrl }) => services.compressImage(dataUrl).catch(() => dataUrl)));
   const prompts = REVERSE_PROMPTS[output_lang === 'en' ? 'en' : 'cn'];

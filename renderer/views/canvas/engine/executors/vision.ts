@@ -1,7 +1,8 @@
 // Words from a picture: the prompt that would make it, or a plain description.
+import { messageOf } from '#common/errors';
 import { getSystemPrompt, getUserPrompt } from '#shell/pictures/imageToPrompt';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, type Job, type ModelChoice, markRunning, messageOf } from '../executor';
+import { type Executor, type Job, type ModelChoice, markRunning } from '../executor';
 
 // The planning of picture sets reads the closing line that this asks for.
 const RECOGNITION_SYSTEM_PROMPT =

@@ -1,6 +1,8 @@
 // What an orchestrator node is set to, whatever its data holds.
+
 import { DEFAULT_TIER_ID, isValidSizeValue } from '#common/imageSize';
 import { textOf } from '#common/loose';
+import { clamp } from '#common/numbers';
 import type { NodeData } from '#common/records/canvas';
 import type { Graph } from '../../project/openProject';
 
@@ -19,7 +21,7 @@ export function normalizeQuickMode(mode: unknown): keyof typeof MODE_LABELS {
 
 export function clampNumber(value: unknown, { min, max, fallback }: typeof COUNTS.count): number {
   const number = Number(value);
-  return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.round(number))) : fallback;
+  return Number.isFinite(number) ? clamp(Math.round(number), min, max) : fallback;
 }
 
 function pickQuickSize(value: unknown, fallback: string): string {

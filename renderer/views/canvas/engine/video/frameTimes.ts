@@ -1,4 +1,5 @@
 import { numberOf } from '#common/loose';
+import { clamp } from '#common/numbers';
 
 export interface FrameOptions {
   /** "first_last", "interval", or else evenly spaced */
@@ -19,7 +20,7 @@ export function computeTimes(duration: number, { mode, count, intervalSec, maxFr
     const times = Array.from({ length: maxFrames }, (_, index) => first + index * step);
     return times.filter((time) => time < duration).map((time) => Math.min(time, last));
   }
-  const length = Math.max(1, Math.min(maxFrames, Math.round(numberOf(count) || 4)));
+  const length = clamp(Math.round(numberOf(count) || 4), 1, maxFrames);
   if (length === 1) return [duration / 2];
   return Array.from({ length }, (_, index) => first + ((last - first) * index) / (length - 1));
 }

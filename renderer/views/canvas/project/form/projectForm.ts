@@ -1,4 +1,5 @@
 // The form in which a project is made, and later set up.
+import { clamp } from '#common/numbers';
 import type { CanvasModels, CanvasProject } from '#common/records/canvas';
 import { CLOUD_PROVIDER_ID, useModelStore } from '#shell/stores/models';
 
@@ -30,6 +31,6 @@ export function formOf(project: Partial<CanvasProject> = {}): ProjectForm {
 }
 
 export function fieldsOf(form: ProjectForm) {
-  const concurrency = Math.min(MAX_CONCURRENCY, Math.max(1, Math.round(Number(form.concurrency)) || 1));
+  const concurrency = clamp(Math.round(Number(form.concurrency)) || 1, 1, MAX_CONCURRENCY);
   return { ...form, title: form.title.trim(), concurrency };
 }

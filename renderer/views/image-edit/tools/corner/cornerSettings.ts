@@ -1,4 +1,5 @@
 // The rules of rounded corners and margins.
+import { clamp } from '#common/numbers';
 
 export const cornerOptions = [
   { key: 'topLeft', label: '左上角' },
@@ -51,7 +52,7 @@ export function startSettings(): CornerSettings {
 /** A whole number within the range, of whatever stands in a field */
 export function clampNumber(value: unknown, min: number, max: number) {
   const number = Number(value);
-  return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.round(number))) : min;
+  return Number.isFinite(number) ? clamp(Math.round(number), min, max) : min;
 }
 
 /** The edited edge gives way to the opposite one. */

@@ -1,6 +1,6 @@
 // A template as a form: its fields, and what stands between the values and a picture.
 import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
-import { hasMembers, listOf, textOf } from '#common/loose';
+import { isRecord, listOf, textOf } from '#common/loose';
 import type { TemplateVariable } from '#common/records/creativeTemplate';
 import {
   findMissingRequired,
@@ -13,7 +13,7 @@ import {
 
 /** The variables of a cloud template come as they were sent. Their keys stay, since its prompt is used as it stands. */
 export function fieldsOf(variables: unknown[]): TemplateVariable[] {
-  return variables.filter(hasMembers).map((variable) => {
+  return variables.filter(isRecord).map((variable) => {
     const { options } = variable;
     const pieces = typeof options === 'string' ? options.split(/[/,，\n]/) : listOf(options);
     return {

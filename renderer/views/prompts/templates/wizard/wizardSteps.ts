@@ -1,9 +1,9 @@
 import { ref } from 'vue';
+import { messageOf } from '#common/errors';
 import { type Inspiration, referencesOf } from '#common/records/inspiration';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import { groupModelsOf } from '#shell/models/modelGroups';
 import { useModelStore } from '#shell/stores/models';
-import { messageOf } from '../../failures';
 import { type ChosenModel, loadModelsAndSettings, useReversalChoices, useStoredModel } from '../../storedChoices';
 import { analyzePrompt, reverseImageToPrompt } from './analysis';
 import type { TemplateDraft } from './draft';
