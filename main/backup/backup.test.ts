@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, readdirSync, readFileSync, symlinkSync, uti
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openPromise } from 'yauzl';
+import { FILES_AT_ONCE } from './chunks';
 import { newFolder, startInstallation, writeFiles } from './testing';
 
 const BUSY = '已有备份或恢复任务正在进行，请先取消或等待完成';
@@ -38,8 +39,9 @@ test.each([
 ])('$why may grow between hashing and packing, but not change', async ({ size }) => {
   const { backup, window, dataDir, onProgress, names, leftovers } = await startInstallation();
   writeFiles(dataDir, { 'a.log': randomBytes(size) });
+  for (let index = 0; index < FILES_AT_ONCE; index++) writeFiles(dataDir, { [`b${index}`]: '' });
   let disturb = () => appendFileSync(join(dataDir, 'a.log'), 'more');
-  onProgress(({ fileName, current }) => fileName === 'a.log' && current === 1 && disturb());
+  onProgress(({ current }) => current === FILES_AT_ONCE && disturb()); // the first files are hashed by then
   const { fileName } = await backup.full(window);
 
   disturb = () => writeFiles(dataDir, { 'a.log': randomBytes(size + 4) });

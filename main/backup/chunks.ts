@@ -37,7 +37,7 @@ export function chunkWriter(file: FileHandle) {
   let length = 0;
 
   async function end() {
-    const bytes = Buffer.concat(gathered, length);
+    const bytes = gathered.length === 1 ? (gathered[0] as Uint8Array) : Buffer.concat(gathered, length);
     gathered = [];
     length = 0;
     await file.writeFile(bytes);

@@ -1,9 +1,11 @@
 // Writes an archive. The library frames the entries; deflating is left to zlib, which takes half the time.
 import { open } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { crc32, createDeflateRaw, deflateRawSync } from 'node:zlib';
+import { setImmediate } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
 import type { BackupManifest } from '#common/backup';
-import { type Bytes, CHUNK_SIZE, chunkWriter, FILES_AT_ONCE, readChunks, SMALL_FILE, through } from './chunks';
+import { type Bytes, CHUNK_SIZE, chunkWriter, FILES_AT_ONCE, readChunks, SMALL_FILE } from './chunks';
 import type { CollectedFile } from './collect';
 import { DATA_PREFIX, MANIFEST_NAME } from './format';
 import type { OnProgress } from './task';
@@ -16,6 +18,10 @@ export const STORED_TYPES = [
 ];
 const isStored = (name: string) => STORED_TYPES.includes(extname(name).toLowerCase());
 const [STORE, DEFLATE] = [0, 8];
+/** The process has four threads for files and zlib; pictures must still load through one. */
+const DEFLATED_AT_ONCE = 3;
+/** So many entries of the archive's directory are made before others have their turn. */
+const LISTED_AT_ONCE = 200;
 
 /** A file as the hashing found it. */
 export interface HashedFile extends CollectedFile {
@@ -27,13 +33,8 @@ export interface HashedFile extends CollectedFile {
 }
 
 /** What stands in the archive for a file: a small one whole, a large one as it is read */
-type Content = Uint8Array | AsyncIterable<Buffer>;
+type Content = Uint8Array | AsyncGenerator<Buffer>;
 type EntryFacts = Pick<HashedFile, 'size' | 'crc32' | 'modified' | 'isExecutable'>;
-
-interface Source {
-  file: HashedFile;
-  bytes: AsyncIterable<Buffer>;
-}
 
 interface ZipContents {
   manifest: BackupManifest;
@@ -44,8 +45,9 @@ interface ZipContents {
 
 /** Done when the archive is whole and on the disk. */
 export async function writeZip(path: string, { manifest, files, signal, onProgress }: ZipContents): Promise<void> {
-  const { Uint8ArrayReader, ZipWriter } = await import('@zip.js/zip.js/lib/zip-core.js');
-  const sources = files.map((file) => ({ file, bytes: readAsHashed(file, signal) }));
+  const { configure, Uint8ArrayReader, ZipWriter } = await import('@zip.js/zip.js/lib/zip-core.js');
+  configure({ chunkSize: CHUNK_SIZE });
+  let current: Content | undefined;
   const output = await open(path, 'w');
   try {
     const { write, end } = chunkWriter(output);
@@ -74,17 +76,18 @@ export async function writeZip(path: string, { manifest, files, signal, onProgre
       modified,
       isExecutable: false,
     });
-    const contentAt = readingAhead(sources);
-    for (const [index, file] of files.entries()) {
+    let count = 0;
+    for await (const { file, content } of workingAhead(files, FILES_AT_ONCE, (each) => prepare(each, signal))) {
+      current = content;
       signal.throwIfAborted();
-      onProgress({ phase: 'pack', current: index + 1, total: files.length, fileName: file.relPath });
-      await add(DATA_PREFIX + file.relPath, await contentAt(index), file);
+      onProgress({ phase: 'pack', current: ++count, total: files.length, fileName: file.relPath });
+      await add(DATA_PREFIX + file.relPath, content, file);
     }
-    await zip.close();
+    await zip.close(undefined, { onprogress: (listed) => (listed % LISTED_AT_ONCE ? undefined : setImmediate()) });
     await end();
     await output.datasync();
   } catch (error) {
-    for (const { bytes } of sources) await bytes.return(undefined); // a snapshot still held open keeps its room
+    if (!(current instanceof Uint8Array)) await current?.return(undefined); // a snapshot still held open keeps its room
     throw error;
   } finally {
     await output.close();
@@ -103,27 +106,36 @@ async function* readAsHashed(file: HashedFile, signal: AbortSignal): AsyncGenera
   if (length !== file.size || checksum !== file.crc32) throw new Error(`文件在备份期间被修改，请重试：${file.relPath}`);
 }
 
+const deflatePiece = promisify(deflateRaw);
+
+/** Pieces are deflated side by side. Each is flushed instead of finished, so that together they are one stream. */
 async function* deflating(bytes: Bytes): AsyncGenerator<Buffer> {
-  yield* through(bytes, createDeflateRaw({ level: 1, chunkSize: CHUNK_SIZE }));
+  const options = { level: 1, chunkSize: CHUNK_SIZE, finishFlush: constants.Z_SYNC_FLUSH };
+  yield* workingAhead(bytes, DEFLATED_AT_ONCE, (piece) => deflatePiece(piece, options));
+  yield deflateRawSync(''); // the closing block
 }
 
-async function contentOf({ file, bytes }: Source): Promise<Content> {
-  if (file.size > SMALL_FILE) return isStored(file.relPath) ? bytes : deflating(bytes);
+/** A large file is not opened before its content is asked for. */
+async function prepare(file: HashedFile, signal: AbortSignal): Promise<{ file: HashedFile; content: Content }> {
+  const bytes = readAsHashed(file, signal);
+  if (file.size > SMALL_FILE) return { file, content: isStored(file.relPath) ? bytes : deflating(bytes) };
   const chunks: Buffer[] = [];
   for await (const chunk of bytes) chunks.push(chunk);
   const whole = Buffer.concat(chunks);
-  return new Uint8Array(isStored(file.relPath) ? whole : deflateRawSync(whole, { level: 1 }));
+  return { file, content: new Uint8Array(isStored(file.relPath) ? whole : deflateRawSync(whole, { level: 1 })) };
 }
 
-/** The files' contents, to be asked for in their order. The small ones that come next are read meanwhile. */
-function readingAhead(sources: Source[]): (index: number) => Promise<Content> {
-  const coming: Promise<Content>[] = [];
-  return (index) => {
-    for (const source of sources.slice(index + coming.length, index + FILES_AT_ONCE)) {
-      const content = contentOf(source);
-      content.catch(() => {}); // its failure counts when its turn comes
-      coming.push(content);
-    }
-    return coming.shift() as Promise<Content>;
-  };
+/** The results in the order of the items, with the work on the next few begun already. */
+async function* workingAhead<Item, Result>(
+  items: Iterable<Item> | AsyncIterable<Item>,
+  atOnce: number,
+  work: (item: Item) => Promise<Result>,
+): AsyncGenerator<Result> {
+  const coming: Promise<Result>[] = [];
+  for await (const item of items) {
+    const result = work(item);
+    result.catch(() => {}); // its failure counts when its turn comes
+    if (coming.push(result) === atOnce) yield coming.shift() as Promise<Result>;
+  }
+  yield* coming;
 }
