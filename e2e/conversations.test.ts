@@ -80,7 +80,8 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
   await page.getByLabel('对话标题').press('Enter');
   await conversation('手冲壶').waitFor();
   expect(await button('手冲壶').evaluate((title) => title === document.activeElement)).toBe(true);
-  await answer('再来一句', '好');
+  await answer('再来一句', '<think>想一想</think>好');
+  await expect.poll(() => page.locator('.caret').count()).toBe(0);
   await conversation('手冲壶').waitFor();
 });
 
@@ -116,18 +117,25 @@ test('a command waits for consent on whatever page the user is, and its steps st
     () =>
       new Promise<boolean>((resolve) => {
         new MutationObserver((_, observer) => {
-          const allow = document.querySelector<HTMLButtonElement>('.ui-dialog button.primary');
+          const allow = [...document.querySelectorAll<HTMLButtonElement>('.ui-dialog button.primary')].at(-1);
           if (!allow?.textContent?.includes('允许执行')) return;
           observer.disconnect();
           resolve(!allow.disabled);
         }).observe(document.body, { childList: true, subtree: true });
       }),
   );
-  await send('/tool run_command {"command": "echo 你好 > a.txt && sleep 30"}');
-  await button('快捷提示词').click(); // a modal dialog
+  await input().fill('/tool run_command {"command": "echo 你好 > a.txt && sleep 30"}');
+  await button('添加附件').click();
+  await page.getByRole('menuitem').last().click(); // a modal dialog out of a menu lies higher than others
+  await page.getByRole('dialog', { name: '从图库选择' }).waitFor();
+  await page.locator('[aria-label="发送"]').dispatchEvent('click');
   const request = page.getByRole('dialog', { name: '调用工具确认' });
   await request.getByText('echo 你好 > a.txt && sleep 30').waitFor();
   expect(await isReadyAtOnce).toBe(false);
+  const levels = await page
+    .locator('.ui-dialog-layer')
+    .evaluateAll((all) => all.map((layer) => ({ text: layer.textContent, level: Number(layer.style.zIndex) })));
+  expect(levels.sort((a, b) => b.level - a.level)[0]?.text).toContain('调用工具确认');
   await page.keyboard.press('Escape');
   await openAddress(page, '#/bots');
   await request.getByRole('button', { name: '允许执行' }).click();
@@ -219,9 +227,15 @@ test('a reply requests nothing by being shown, and loads a picture of another ho
     response.end(readFileSync(join(userData, 'made.png')));
   });
   const { url } = other;
+  writeFileSync(
+    join(userData, 'list.mp4'),
+    `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n${url}/a.ts\n#EXT-X-ENDLIST\n`,
+  );
   const reply = await answer(
     '外面的',
     `![猫](${url}/cat) ![](/relay?url=${url}/relayed) ![](/start/quit) ![](local-file://img?p=//share/a.png)
+
+<video preload="auto" src="local-file://img?rel=list.mp4"></video>
 
 <img srcset="${url}/set"><picture><source srcset="${url}/source"><img></picture><video poster="${url}/poster"><source src="${url}/video"></video>
 <audio src="${url}/sound"></audio><svg><image href="${url}/svg"/><image xlink:href="${url}/xlink"/><filter><feImage href="${url}/filter"/></filter>
@@ -234,6 +248,8 @@ test('a reply requests nothing by being shown, and loads a picture of another ho
   ]);
   await reply.locator('.load-media').first().click();
   await expect.poll(() => reply.getByAltText('猫').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(60);
+  const isIdle = (video: HTMLVideoElement) => video.networkState !== video.NETWORK_LOADING;
+  await expect.poll(() => reply.locator('video').evaluate(isIdle)).toBe(true);
   expect(asked).toEqual(['/cat']);
   other.stop();
 });

@@ -3,8 +3,10 @@ import { spawnSync } from 'node:child_process';
 import * as fs from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { decodeOutput } from '#main/core/commandOutput';
+import { replaceFileSync } from '#main/core/files';
 import { commandResult, MAX_OUTPUT_BYTES, resolveTimeout, validateCommand } from '../workspace/commandRules';
 import {
+  realPathOf,
   resolveInWorkspace,
   resolveShellCwd,
   validateEntryPath,
@@ -22,7 +24,12 @@ export function createFileOps(root?: string) {
     writeFile(path: string, content: string, encoding: BufferEncoding = 'utf8') {
       const target = writable(path);
       createParent(target);
-      fs.writeFileSync(target, content, encoding);
+      const replaced = fs.statSync(target, { throwIfNoEntry: false });
+      // A file that is there stays whole when the disk fills.
+      if (replaced?.isFile()) {
+        fs.accessSync(target, fs.constants.W_OK);
+        replaceFileSync(realPathOf(target), Buffer.from(content, encoding), { mode: replaced.mode });
+      } else fs.writeFileSync(target, content, encoding);
       return true;
     },
     appendFile(path: string, content: string) {

@@ -1,8 +1,10 @@
 // The tool `file_ops`: what a model can do with files.
 
 import {
+  access,
   appendFile,
   chmod,
+  constants,
   copyFile,
   lstat,
   mkdir,
@@ -103,6 +105,7 @@ async function putFile(path: string, write: (beside: string) => Promise<void>) {
   const target = realPathOf(path);
   const replaced = await stat(target).catch(() => undefined);
   if (replaced?.isDirectory()) throw new Error(`EISDIR: ${path} is a directory`);
+  if (replaced) await access(target, constants.W_OK); // a rename would not ask whether it is write-protected
   await mkdir(dirname(target), { recursive: true });
   await replaceFileBy(target, async (beside) => {
     await write(beside);

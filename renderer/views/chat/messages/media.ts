@@ -65,6 +65,11 @@ export function holdBackMedia(root: DocumentFragment): void {
   for (const element of root.querySelectorAll('svg, svg *')) {
     for (const { name, value } of [...element.attributes]) if (NAMES_FILE.test(value)) element.removeAttribute(name);
   }
+  // A stored file may be a playlist, under any name, and a player that looks into it asks for the addresses it lists.
+  for (const player of root.querySelectorAll('video, audio')) {
+    player.setAttribute('preload', 'none');
+    player.setAttribute('controls', '');
+  }
   for (const element of root.querySelectorAll('[src], :not(a)[href]')) {
     const attribute = element instanceof SVGElement ? 'href' : 'src';
     const { address, host } = locate(element.getAttribute(attribute)?.trim() ?? '');
