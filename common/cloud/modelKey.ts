@@ -16,3 +16,8 @@ export function splitCloudModelKey(key: string): { modelId: string; providerName
 export function stripModelId(key: string): string {
   return splitCloudModelKey(key).modelId;
 }
+
+/** The cloud, where it stands among the user's own services */
+export const CLOUD_PROVIDER_ID = 'cloud:default';
+
+export const isCloudProvider = (providerId: string) => providerId.startsWith('cloud:');

@@ -5,7 +5,7 @@ import { access, mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ThumbnailPreloadResult } from '#common/files';
-import { oneAtATime } from '#common/oneAtATime';
+import { oneAtATime } from '#common/queues';
 import { getDataDir } from '#main/core/dataDir';
 import { replaceFile } from '#main/core/files';
 import { openImage } from '#main/core/images';

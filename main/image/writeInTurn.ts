@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { oneAtATime } from '#common/oneAtATime';
+import { oneAtATime } from '#common/queues';
 import { writeBehindGate } from '#main/core/gate';
 
 const inTurn = oneAtATime();

@@ -1,5 +1,7 @@
 // The back end's one way to ask a chat model: through the cloud's gateway, or the user's own model service.
+
 import type { ChatStreamEvent, ModelMessage } from '#common/chat';
+import { isCloudProvider } from '#common/cloud/modelKey';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { AskingWindow } from '#common/operations';
 import type { FunctionDef } from '#common/records/skill';
@@ -48,11 +50,9 @@ function getProviderConfig(providerId: string): { api_base: string; api_key: str
   return provider;
 }
 
-const isCloud = (providerId: string) => providerId.startsWith('cloud:');
-
 function findRoute(providerId: string, modelId: string): Route {
   const token = requireCloudToken();
-  if (isCloud(providerId)) {
+  if (isCloudProvider(providerId)) {
     const { pureModelId, cloudModelId } = resolveCloudModelId(modelId, 'chat', 'vision');
     return { url: `${getCloudGatewayUrl()}/chat/completions`, key: token, model: pureModelId, cloudModelId };
   }
@@ -101,7 +101,7 @@ export async function callLLM(
 
   try {
     const result = await ask(route.key).catch(async (error) => {
-      const isExpired = isCloud(providerId) && error instanceof LLMHttpError && error.status === 401;
+      const isExpired = isCloudProvider(providerId) && error instanceof LLMHttpError && error.status === 401;
       const renewed = isExpired && (await unlessAborted(renewCloudToken(route.key, error.message), signal));
       if (!renewed) throw error;
       return ask(renewed);

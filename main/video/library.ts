@@ -1,6 +1,7 @@
 // Finding and deleting the videos of the library.
 
 import { rmSync } from 'node:fs';
+import { numberOf } from '#common/loose';
 import { clamp } from '#common/numbers';
 import type { VideoGeneration, VideoListOptions } from '#common/records/videoGeneration';
 import { getDataDir } from '#main/core/dataDir';
@@ -18,7 +19,6 @@ import {
   selectInState,
   selectOfCanvasNode,
   selectPage,
-  toNumber,
   updateDownload,
 } from './records';
 
@@ -36,8 +36,8 @@ export function refreshLocalFileStatuses(): void {
 /** The newest first */
 export function listGenerations(options?: VideoListOptions): { items: VideoGeneration[]; total: number } {
   refreshLocalFileStatuses();
-  const page = Math.max(1, Math.trunc(toNumber(options?.page)));
-  const pageSize = clamp(Math.trunc(toNumber(options?.pageSize) || 20), 1, 100);
+  const page = Math.max(1, Math.trunc(numberOf(options?.page)));
+  const pageSize = clamp(Math.trunc(numberOf(options?.pageSize) || 20), 1, 100);
   const filter = {
     search: options?.search?.trim() ?? '',
     status: options?.status?.trim() ?? '',

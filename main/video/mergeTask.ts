@@ -1,13 +1,13 @@
 // What a record becomes when its task is reported again. A report may lack anything; the record then keeps its own.
+import { numberOf } from '#common/loose';
 import type { ReportedVideoTask, VideoGeneration, VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { expiryOf, preferredAddress } from './downloadState';
-import { toNumber } from './records';
 import { normalizeReferenceAssets, normalizeReferenceUrls } from './references';
 
 /** A text counts when it is not empty. */
 const firstText = (...values: unknown[]) => String(values.find(Boolean) ?? '');
 /** A number counts as soon as it is reported, 0 too. */
-const reportedNumber = (reported: unknown, stored: number) => toNumber(reported ?? stored);
+const reportedNumber = (reported: unknown, stored: number) => numberOf(reported ?? stored);
 const filledList = <Entry>(reported: Entry[], stored: Entry[]) => (reported.length > 0 ? reported : stored);
 
 export function cloudTaskIdOf(task: ReportedVideoTask | undefined): string {
@@ -48,7 +48,7 @@ function mergeRequest(stored: VideoGeneration, input: VideoTaskSyncInput) {
     resolution: firstText(asked?.resolution, params?.resolution, stored.resolution),
     aspect_ratio: firstText(asked?.aspect_ratio, params?.aspect_ratio, stored.aspect_ratio),
     quality: firstText(asked?.quality, params?.quality, stored.quality),
-    duration_seconds: toNumber(
+    duration_seconds: numberOf(
       asked?.duration_seconds || params?.duration || task.result?.duration_seconds || stored.duration_seconds,
     ),
     reference_assets: filledList(assets, stored.reference_assets),

@@ -1,5 +1,7 @@
 // The table of video records. No row is ever removed: a deleted one keeps its task from coming back.
+
 import { existsSync } from 'node:fs';
+import { numberOf } from '#common/loose';
 import type { VideoGeneration } from '#common/records/videoGeneration';
 import { parseColumn } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
@@ -19,10 +21,6 @@ const NUMBERS = ['duration_seconds', 'progress', 'estimated_credits', 'credits_u
 const LISTS = ['reference_assets', 'reference_image_urls', 'reference_video_urls'];
 const COLUMNS = [...TEXTS, ...NUMBERS, ...LISTS];
 
-export function toNumber(value: unknown): number {
-  return Number.isFinite(Number(value)) ? Number(value) : 0;
-}
-
 /** A list, or the JSON text of one; anything else is an empty list. */
 export function toList(value: unknown): unknown[] {
   const list = typeof value === 'string' ? parseColumn<unknown>(value, []) : value;
@@ -37,7 +35,7 @@ export function isSavedAt(localPath: string): boolean {
 export function parseRow(row: Row): VideoGeneration {
   const record = Object.fromEntries([
     ...TEXTS.map((column) => [column, String(row[column] ?? '')]),
-    ...NUMBERS.map((column) => [column, toNumber(row[column])]),
+    ...NUMBERS.map((column) => [column, numberOf(row[column])]),
     ...LISTS.map((column) => [column, toList(row[column])]),
   ]) as VideoGeneration;
   record.is_deleted = Number(row.is_deleted) === 1;

@@ -1,5 +1,5 @@
 // Secrets in the system's protected storage. One that refuses costs only the comfort of being remembered.
-import { oneAtATime } from '#common/oneAtATime';
+import { oneAtATime } from '#common/queues';
 
 const inTurn = oneAtATime();
 

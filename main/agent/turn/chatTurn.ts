@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
 import type { ChatAttachment, ChatSendRequest, ChatStreamEvent, ModelMessage } from '#common/chat';
+import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/operations';
 import type { Bot } from '#common/records/bot';
@@ -62,7 +63,7 @@ export async function sendMessage(
   if (!bot) throw new Error('Bot not found');
   const conversation = getConversation(conversationId);
   if (!conversation) throw new Error('Conversation not found');
-  const providerId = conversation.active_model_provider_id || bot.model_provider_id || 'cloud:default';
+  const providerId = conversation.active_model_provider_id || bot.model_provider_id || CLOUD_PROVIDER_ID;
   const modelId = conversation.active_model_id || bot.model_id;
   if (!modelId) throw new Error('未选择对话模型，请在输入框左下角选择模型');
 

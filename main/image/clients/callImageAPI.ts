@@ -1,4 +1,4 @@
-import { stripModelId } from '#common/cloud/modelKey';
+import { isCloudProvider, stripModelId } from '#common/cloud/modelKey';
 import { resolveCloudModelId } from '#main/cloud/cloudAccount';
 import { writeBehindGate } from '#main/core/gate';
 import { getModelProvider } from '#main/models/modelProviders';
@@ -12,7 +12,7 @@ import type { ImageApiResult, ImageOrder } from './order';
 export async function callImageAPI(providerId: string, order: ImageOrder): Promise<ImageApiResult[]> {
   const { slotWaitMs } = order.timing;
   const plain = { ...order, modelId: stripModelId(order.modelId) };
-  if (providerId.startsWith('cloud:')) {
+  if (isCloudProvider(providerId)) {
     const { cloudModelId } = resolveCloudModelId(order.modelId, 'image');
     return inApiSlot(slotWaitMs, () => callCloudImageAPI(plain, cloudModelId));
   }

@@ -1,7 +1,7 @@
 // The chunks of documents. Each has one row in the full-text table too, which no foreign key keeps in step.
 import { randomUUID } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
-import { oneAtATime } from '#common/oneAtATime';
+import { oneAtATime } from '#common/queues';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
 import { getDatabase } from '#main/core/store/database';

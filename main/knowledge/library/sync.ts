@@ -2,7 +2,7 @@
 
 import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
-import { oneAtATime } from '#common/oneAtATime';
+import { oneAtATime } from '#common/queues';
 import type { KbSyncResult } from '#common/records/knowledge';
 import { inBatches } from '#main/core/batches';
 import { extensionOf } from '#main/core/files';

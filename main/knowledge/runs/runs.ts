@@ -1,7 +1,7 @@
 // The runs that a page can start. They go one after the other, and so do the documents of each.
 import { setImmediate } from 'node:timers/promises';
-import { oneAtATime } from '#common/oneAtATime';
 import type { AskingWindow } from '#common/operations';
+import { oneAtATime } from '#common/queues';
 import type { DocumentVectorizeResult, VectorizeRunResult } from '#common/records/knowledge';
 import { writeBehindGate } from '#main/core/gate';
 import { EmbeddingUnavailableError, embedBatch, findEmbeddingConfig, getEmbeddingConfig } from '../embedding';

@@ -1,6 +1,5 @@
 import type { BillingRule, CloudModel } from '#common/cloud/account';
-import { splitCloudModelKey } from '#common/cloud/modelKey';
-import { CLOUD_PROVIDER_ID } from '../stores/models';
+import { CLOUD_PROVIDER_ID, splitCloudModelKey } from '#common/cloud/modelKey';
 
 interface Account {
   models: CloudModel[];

@@ -1,7 +1,8 @@
 // Which models were used last for what. Pickers offer them first, also after a restart.
+
 import { shallowRef } from 'vue';
+import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { useCloudAuthStore } from '../stores/cloudAuth';
-import { CLOUD_PROVIDER_ID } from '../stores/models';
 import type { ModelCapability } from './modelCapabilities';
 
 const SETTING = 'model_usage_hints';

@@ -1,12 +1,10 @@
 import { defineStore } from 'pinia';
 import { computed } from 'vue';
 import type { CloudModel } from '#common/cloud/account';
-import { splitCloudModelKey, stripModelId, toCloudModelKey } from '#common/cloud/modelKey';
+import { CLOUD_PROVIDER_ID, splitCloudModelKey, stripModelId, toCloudModelKey } from '#common/cloud/modelKey';
 import type { ModelProvider, ModelProviderInput } from '#common/modelProvider';
 import { useCloudAuthStore } from './cloudAuth';
 import { useRecordList } from './recordList';
-
-export const CLOUD_PROVIDER_ID = 'cloud:default';
 
 /** The account's cloud models, as one service among the user's own; `models` holds their keys. */
 export interface CloudModelsProvider extends Omit<ModelProvider, 'type'> {

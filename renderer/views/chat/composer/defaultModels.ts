@@ -1,6 +1,7 @@
+import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import type { ModelChoice } from '#common/records/conversation';
 import { hasCap } from '#shell/models/modelCapabilities';
-import { CLOUD_PROVIDER_ID, useModelStore } from '#shell/stores/models';
+import { useModelStore } from '#shell/stores/models';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
 
 /** The first model of the catalogue that can do it; an empty choice while there is none. */

@@ -2,7 +2,7 @@
 
 import type { FabricObject } from 'fabric';
 import { onScopeDispose, readonly, shallowRef, watch } from 'vue';
-import { oneAtATime } from '#common/oneAtATime';
+import { oneAtATime } from '#common/queues';
 import type { Size } from '#shell/pictures/surface';
 import { type BaseImage, createBaseImage, createBasePainter } from './baseImage';
 import { type Filters, NO_FILTERS } from './filters';

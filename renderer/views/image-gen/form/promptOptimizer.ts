@@ -2,6 +2,7 @@ import { refAutoReset } from '@vueuse/core';
 import { computed, type Ref, reactive, ref } from 'vue';
 import { messageOf } from '#common/errors';
 import { translateError } from '#shell/errorMessages';
+import { instructModel } from '#shell/models/instructModel';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import type { ModelChoices } from '../stores/modelChoices';
 
@@ -41,10 +42,8 @@ export function usePromptOptimizer(form: ModelChoices, prompt: Ref<string>) {
     optimizing.value = true;
     error.value = '';
     try {
-      const reply = await api.llm.invoke('call', optimizeProviderId, optimizeModelId, [
-        { role: 'system', content: language === 'cn' ? OPTIMIZE_CN_PROMPT : OPTIMIZE_EN_PROMPT },
-        { role: 'user', content: prompt.value },
-      ]);
+      const instruction = language === 'cn' ? OPTIMIZE_CN_PROMPT : OPTIMIZE_EN_PROMPT;
+      const reply = await instructModel(optimizeProviderId, optimizeModelId, instruction, prompt.value);
       if (reply) prompt.value = reply;
       await recordUsage('chat', optimizeProviderId, optimizeModelId);
     } catch (failure) {

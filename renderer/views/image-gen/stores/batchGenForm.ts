@@ -3,6 +3,7 @@ import { computed, ref } from 'vue';
 import { messageOf } from '#common/errors';
 import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
 import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/imageSize';
+import { severalAtATime } from '#common/queues';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import { useImageGenStore } from './imageGen';
 import { newModelChoices } from './modelChoices';
@@ -103,11 +104,7 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
   async function run(queue: BatchTask[]) {
     batchRunning.value = true;
     for (const task of queue) Object.assign(task, { status: 'pending', error: '' });
-    const waiting = queue.values(); // one position for all workers
-    const work = async () => {
-      for (const task of waiting) await runOne(task);
-    };
-    await Promise.all(Array.from({ length: Math.min(concurrency.value, MAX_CONCURRENCY) }, work));
+    await severalAtATime(queue, Math.min(concurrency.value, MAX_CONCURRENCY), runOne);
     batchRunning.value = false;
   }
 

@@ -1,10 +1,10 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
 import type { GenerateImagesOptions, ImageGenProgressEvent, ListedGeneration } from '#common/records/imageGeneration';
 import { translateError } from '#shell/errorMessages';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
-import { CLOUD_PROVIDER_ID } from '#shell/stores/models';
 import { isInFlight, listGenerations, PAGE_SIZE } from '../generations';
 
 /** Stands for a generation that is known only from its events. */

@@ -1,8 +1,8 @@
 import { computed, reactive, ref, shallowRef } from 'vue';
 import type { MattingCloudQuota } from '#common/cloud/gateway';
 import { numberOf } from '#common/loose';
-import { isSufficient } from '#shell/amounts';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { useLowBalance } from '#shell/widgets/lowBalance';
 import { useMattingStore } from '../mattingStore';
 import { type PendingImage, usePendingImages } from './pendingImages';
 
@@ -28,7 +28,7 @@ export function useQueue() {
   /** The picture at hand, from 1 */
   const runProgress = ref(0);
   const isCancelled = ref(false);
-  const lowBalance = reactive({ visible: false, required: 0, available: 0 });
+  const { lowBalance, ensureBalance } = useLowBalance();
 
   const isRunning = computed(() => runImages.value.length > 0);
   const isCloud = computed(() => store.destination.source === 'cloud');
@@ -53,10 +53,7 @@ export function useQueue() {
   async function runQueue() {
     if (runDisabledReason.value) return;
     const available = numberOf(quota.value?.current_credit_balance ?? account.availableBalance('credit'));
-    if (!isSufficient(available, estimate.value)) {
-      Object.assign(lowBalance, { visible: true, required: estimate.value, available });
-      return;
-    }
+    if (!ensureBalance(available, estimate.value)) return;
     isCancelled.value = false;
     runImages.value = pendingFiles.value;
     for (const [index, image] of runImages.value.entries()) {

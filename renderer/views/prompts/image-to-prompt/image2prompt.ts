@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import { messageOf } from '#common/errors';
+import { severalAtATime } from '#common/queues';
 import { showToast } from '#shell/controls/toast';
 import { readPicture } from '#shell/pictures/images';
 import { getSystemPrompt, getUserPrompt, isPresetText } from '#shell/pictures/imageToPrompt';
@@ -91,15 +92,11 @@ export const useImage2PromptStore = defineStore('image2prompt', () => {
 
   async function runAll() {
     const queue = tasks.value.filter(isWaiting).map(({ id }) => id);
-    const cursor = queue.values(); // one for all workers
-    async function work() {
-      for (const id of cursor) {
-        // A batch of an earlier visit may still be running, and nobody is to pay for a picture twice.
-        const task = tasks.value.find((each) => each.id === id);
-        if (task && isWaiting(task)) await runOne(task);
-      }
-    }
-    await Promise.all(Array.from({ length: Math.max(1, Math.min(queue.length, concurrency.value)) }, work));
+    await severalAtATime(queue, concurrency.value, async (id) => {
+      // A batch of an earlier visit may still be running, and nobody is to pay for a picture twice.
+      const task = tasks.value.find((each) => each.id === id);
+      if (task && isWaiting(task)) await runOne(task);
+    });
   }
 
   function removeTask(id: string) {

@@ -1,6 +1,8 @@
 // Lets a chat model rewrite the prompt. The page has no picker for it: the model is remembered, or the first at hand.
+
 import { computed, type Ref, reactive, ref, shallowRef, watch } from 'vue';
 import { translateError } from '#shell/errorMessages';
+import { instructModel } from '#shell/models/instructModel';
 import { groupModelsOf } from '#shell/models/modelGroups';
 import { recordUsage, warmHintsCache } from '#shell/models/modelUsageHints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
@@ -65,10 +67,8 @@ export function usePromptOptimizer(prompt: Ref<string>) {
     isRunning.value = true;
     error.value = '';
     try {
-      const answer = await api.llm.invoke('call', used.providerId, used.model, [
-        { role: 'system', content: language === 'cn' ? OPTIMIZE_VIDEO_CN_PROMPT : OPTIMIZE_VIDEO_EN_PROMPT },
-        { role: 'user', content: prompt.value },
-      ]);
+      const instruction = language === 'cn' ? OPTIMIZE_VIDEO_CN_PROMPT : OPTIMIZE_VIDEO_EN_PROMPT;
+      const answer = await instructModel(used.providerId, used.model, instruction, prompt.value);
       if (!answer.trim()) throw new Error('AI 返回了空结果');
       prompt.value = answer.trim();
       await remember(used);

@@ -1,5 +1,7 @@
 // Asks the cloud about the followed tasks, one request at a time. Its timer rests while there is nothing to ask.
+
 import type { CloudVideoTask } from '#common/cloud/video';
+import { oneAtATime } from '#common/queues';
 import { CloudRefusal } from '#shell/cloud/request';
 
 const POLL_INTERVAL_MS = 6000;
@@ -18,7 +20,7 @@ interface PollerSetting {
 
 export function createVideoPoller({ refresh, wait, untilSignedIn }: PollerSetting) {
   const followers = new Map<string, Follower>();
-  let lastRefresh = Promise.resolve();
+  const inTurn = oneAtATime();
   let isTicking = false;
 
   async function ask(taskId: string): Promise<TaskReport | undefined> {
@@ -39,10 +41,9 @@ export function createVideoPoller({ refresh, wait, untilSignedIn }: PollerSettin
 
   /** Behind the refreshes that are on their way. One that fails is made up for by the next tick. */
   function pokeOnce(taskId: string): Promise<void> {
-    lastRefresh = lastRefresh
-      .then(() => update(taskId))
-      .catch((error) => console.warn('[useVideoTaskPolling] refresh failed:', taskId, error));
-    return lastRefresh;
+    return inTurn(() => update(taskId)).catch((error) =>
+      console.warn('[useVideoTaskPolling] refresh failed:', taskId, error),
+    );
   }
 
   async function tick() {

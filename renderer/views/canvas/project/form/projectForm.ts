@@ -1,7 +1,8 @@
 // The form in which a project is made, and later set up.
+import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { clamp } from '#common/numbers';
 import type { CanvasModels, CanvasProject } from '#common/records/canvas';
-import { CLOUD_PROVIDER_ID, useModelStore } from '#shell/stores/models';
+import { useModelStore } from '#shell/stores/models';
 
 export const TITLE_MAX_LENGTH = 30;
 export const MAX_CONCURRENCY = 20;

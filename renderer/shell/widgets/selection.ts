@@ -1,6 +1,6 @@
 import { computed, reactive, ref } from 'vue';
 
-/** Cards that are chosen to be deleted together. The selection may hold cards of other pages than the shown one. */
+/** Cards that are chosen for one action. The selection may hold cards of other pages than the shown one. */
 export function useSelection(shown: () => { id: string }[]) {
   const isOn = ref(false);
   const ids = ref(new Set<string>());
@@ -9,6 +9,10 @@ export function useSelection(shown: () => { id: string }[]) {
   function toggleMode() {
     isOn.value = !isOn.value;
     ids.value.clear();
+  }
+
+  function end() {
+    if (isOn.value) toggleMode();
   }
 
   function toggle(id: string) {
@@ -26,7 +30,7 @@ export function useSelection(shown: () => { id: string }[]) {
     if (shown().length === 0 && ids.value.size === 0) isOn.value = false;
   }
 
-  return reactive({ isOn, ids, hasAllShown, toggleMode, toggle, toggleShown, drop });
+  return reactive({ isOn, ids, hasAllShown, toggleMode, end, toggle, toggleShown, drop });
 }
 
 export type Selection = ReturnType<typeof useSelection>;
