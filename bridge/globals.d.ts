@@ -1,4 +1,4 @@
-import type { RuntimeConfig } from '#common/runtimeConfig';
+import type { RuntimeConfig } from '#common/installation/runtimeConfig';
 import type { PageApi } from './api';
 import type { PageDesktop } from './page/desktop';
 

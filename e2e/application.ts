@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { applicationRoot } from '#main/core/application';
+import { applicationRoot } from '#main/core/installation/application';
 
 export const root = applicationRoot();
 

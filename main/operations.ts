@@ -3,7 +3,7 @@ import { chatTurnOperations, mcpOperations, promptSkillOperations, skillOperatio
 import { backupOperations } from './backup/operations';
 import { canvasOperations } from './canvas/operations';
 import { cloudOperations } from './cloud/operations';
-import { isPackaged } from './core/environment';
+import { isPackaged } from './core/installation/environment';
 import { dataDirOperations, migrationOperations, settingsOperations } from './core/operations';
 import {
   appOperations,

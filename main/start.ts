@@ -15,13 +15,13 @@ import { openExternal, openPath, showErrorBox, showItemInFolder } from '#desktop
 import { type Resumed, startAgain, takeResumed } from '#desktop/relaunch';
 import { createSecretStore } from '#desktop/secrets';
 import { type ApplicationWindow, createApplicationWindow } from '#desktop/window';
-import { applicationRoot, applicationVersion } from './core/application';
 import { provideDesktop } from './core/desktop';
-import { isPackaged, readEnvironment } from './core/environment';
 import { passGate } from './core/gate';
-import { createAppIcon } from './core/icon';
-import { getRuntimeConfig, loadRuntimeConfig } from './core/runtimeConfig';
-import { getDesktopDir, getUserDataDir } from './core/userData';
+import { applicationRoot, applicationVersion } from './core/installation/application';
+import { isPackaged, readEnvironment } from './core/installation/environment';
+import { createAppIcon } from './core/installation/icon';
+import { getRuntimeConfig, loadRuntimeConfig } from './core/installation/runtimeConfig';
+import { getDesktopDir, getUserDataDir } from './core/installation/userData';
 import { registerWindow } from './core/windows';
 
 /** How long a relaunched process waits for the one before it. */

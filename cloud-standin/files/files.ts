@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { isBmp } from '#common/bmp';
+import { isBmp } from '#common/pictures/bmp';
 import type { Routes } from '../http/call';
 import { errorText, Refusal } from '../http/errors';
 import type { UploadedFile } from '../http/fields';

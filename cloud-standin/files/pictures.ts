@@ -1,6 +1,6 @@
 // Draws, edits and cuts out pictures. The image library is loaded when the first picture is asked for.
 import type { Sharp } from 'sharp';
-import { decodeBmp, isBmp } from '#common/bmp';
+import { decodeBmp, isBmp } from '#common/pictures/bmp';
 import { Refusal } from '../http/errors';
 import { drawScene } from './scene';
 

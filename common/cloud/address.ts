@@ -1,4 +1,4 @@
-import { DEFAULT_CONFIG, type RuntimeConfig } from '../runtimeConfig';
+import { DEFAULT_CONFIG, type RuntimeConfig } from '../installation/runtimeConfig';
 
 /** Where the cloud's HTTP interface begins, for pages and back end alike. */
 export function getCloudApiBase(config: Pick<RuntimeConfig, 'apiDomain'>): string {

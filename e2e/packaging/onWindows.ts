@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { takeLock } from '#desktop/lock';
 import { startAgain, takeResumed } from '#desktop/relaunch';
 import { createShellOps } from '#main/agent/function-skills/scriptFacades';
+import { getDesktopDir } from '#main/core/installation/userData';
 import { killProgram, runCommandLine, startProgram } from '#main/core/processes';
-import { getDesktopDir } from '#main/core/userData';
 
 const [task = '', downloadedSetup = ''] = process.argv.slice(2);
 

@@ -1,4 +1,4 @@
-import type { BackupInterval, BackupSettings } from '#common/backup';
+import type { BackupInterval, BackupSettings } from '#common/installation/backup';
 import { getSetting, setSetting } from '#main/core/store/settings';
 
 const INTERVAL_KEY = 'backup_auto_interval';

@@ -2,10 +2,10 @@
 import { existsSync, type Stats } from 'node:fs';
 import { lstat, readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { BackupType } from '#common/backup';
+import type { BackupType } from '#common/installation/backup';
 import { inBatches } from '#main/core/batches';
-import { DATABASE_FILE, INSTALLATION_FILES } from '#main/core/dataDir';
 import { isBesideName } from '#main/core/files';
+import { DATABASE_FILE, INSTALLATION_FILES } from '#main/core/installation/dataDir';
 import { isPathUnder } from '#main/core/paths';
 import { FILES_AT_ONCE } from './chunks';
 import { BACKUP_DIR } from './folders';

@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { getDataDir } from '#main/core/dataDir';
+import { getDataDir } from '#main/core/installation/dataDir';
 
 export const BACKUP_DIR = 'backups';
 const STAGING_DIR = '.staging';

@@ -1,7 +1,7 @@
 // What the writer and the reader of an archive agree on.
 
 import { isAbsolute, relative, resolve, sep } from 'node:path';
-import type { BackupManifest } from '#common/backup';
+import type { BackupManifest } from '#common/installation/backup';
 import { membersOf } from '#common/loose';
 
 export const MANIFEST_NAME = 'manifest.json';

@@ -4,7 +4,7 @@ import {
   type BackupOutcome,
   type BackupRestoreResult,
   DIALOG_CANCELLED,
-} from '#common/backup';
+} from '#common/installation/backup';
 import { type AskingWindow, withWindow } from '#common/operations';
 import { getDesktop } from '#main/core/desktop';
 import { backupDatabase, backupFull } from './backup';

@@ -1,5 +1,5 @@
-import type { BackupOutcome } from '#common/backup';
 import { messageOf } from '#common/errors';
+import type { BackupOutcome } from '#common/installation/backup';
 
 /** For operations that answer their failure instead of throwing it. */
 export function failure(error: unknown): BackupOutcome {

@@ -3,7 +3,7 @@
 
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
-import type { BackupManifest, BackupRecord, BackupType } from '#common/backup';
+import type { BackupManifest, BackupRecord, BackupType } from '#common/installation/backup';
 import { membersOf } from '#common/loose';
 import { getMaxBackupCount } from './backupSettings';
 import { inBackupDir, safeRemove } from './folders';

@@ -1,5 +1,5 @@
 // One slot for every backup and restore: only one of them runs at a time.
-import type { BackupProgressEvent } from '#common/backup';
+import type { BackupProgressEvent } from '#common/installation/backup';
 import { registerBackgroundWork } from '#main/core/gate';
 
 export type OnProgress = (event: BackupProgressEvent) => void;

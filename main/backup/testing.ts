@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js';
 import { onTestFinished, vi } from 'vitest';
-import type { BackupProgressEvent } from '#common/backup';
+import type { BackupProgressEvent } from '#common/installation/backup';
 import type { Desktop } from '#desktop/interface';
 import { createTestWindow } from '#main/testing/window';
 

@@ -4,7 +4,7 @@ import { extname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
-import type { BackupManifest } from '#common/backup';
+import type { BackupManifest } from '#common/installation/backup';
 import { type Bytes, CHUNK_SIZE, chunkWriter, FILES_AT_ONCE, readChunks, SMALL_FILE } from './chunks';
 import type { CollectedFile } from './collect';
 import { DATA_PREFIX, MANIFEST_NAME } from './format';

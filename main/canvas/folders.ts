@@ -2,8 +2,8 @@
 
 import { mkdirSync } from 'node:fs';
 import { messageOf } from '#common/errors';
-import { getDataDir } from '#main/core/dataDir';
 import { pathIn } from '#main/core/files';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { openLocalPath } from '#main/files/opening';
 
 /** Where the folder lies or would lie. Fails for an id that is no plain name. */

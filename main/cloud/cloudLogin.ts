@@ -2,7 +2,7 @@
 // starts signed out.
 import { getCloudApiBase } from '#common/cloud/address';
 import { type RequestOptions, type Response, sendRequest } from '#main/core/http';
-import { getRuntimeConfig } from '#main/core/runtimeConfig';
+import { getRuntimeConfig } from '#main/core/installation/runtimeConfig';
 import { pushToAllWindows } from '#main/core/windows';
 
 const REFRESH_LIMIT_MS = 60_000;

@@ -2,8 +2,8 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { imageTypeOfBytes, looksLikeBase64 } from '#common/imageData';
 import { isWebAddress } from '#common/paths';
+import { imageTypeOfBytes, looksLikeBase64 } from '#common/pictures/imageData';
 import { codeOf, describeFetchError, sendRequest } from '#main/core/http';
 import { maybeCompress } from '#main/core/images';
 import { getAbsolutePath, pathOfLocalFile } from '#main/files/paths';

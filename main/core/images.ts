@@ -1,7 +1,7 @@
 // Reads and writes pictures. Everything that needs pixels in the back end goes through here.
 import { open, readFile } from 'node:fs/promises';
 import type { Sharp } from 'sharp';
-import { decodeBmp, isBmp } from '#common/bmp';
+import { decodeBmp, isBmp } from '#common/pictures/bmp';
 
 async function loadCodec() {
   const { default: sharp } = await import('sharp');

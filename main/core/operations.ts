@@ -1,5 +1,12 @@
 import { withWindow } from '#common/operations';
-import { getDataDir, initDataDir, isDataDirActivated, isFirstLaunch, pickDataDir, setDataDir } from './dataDir';
+import {
+  getDataDir,
+  initDataDir,
+  isDataDirActivated,
+  isFirstLaunch,
+  pickDataDir,
+  setDataDir,
+} from './installation/dataDir';
 import {
   abandonOldDataDir,
   checkMigration,

@@ -1,6 +1,6 @@
 // Rules about paths: which folder holds which, and which folders must not hold the user's data.
 import { resolve, sep } from 'node:path';
-import { applicationRoot } from './application';
+import { applicationRoot } from './installation/application';
 
 /** Tests the text as it stands, so that a drive root is recognised on every platform. */
 export function isRootDir(dir: string): boolean {

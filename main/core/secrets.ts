@@ -3,7 +3,7 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID, scryptSync }
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { replaceFileSync } from './files';
-import { getUserDataDir, PRIVATE_FOLDER } from './userData';
+import { getUserDataDir, PRIVATE_FOLDER } from './installation/userData';
 
 export const DEVICE_ID_FILE = 'device-id.txt';
 const ALGO = 'aes-256-gcm';

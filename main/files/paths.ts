@@ -1,6 +1,6 @@
 import { join, normalize } from 'node:path';
 import { isAbsolutePath } from '#common/localFile';
-import { getDataDir } from '#main/core/dataDir';
+import { getDataDir } from '#main/core/installation/dataDir';
 
 /**
  * Where a stored path lies on this machine: records name files relative to the data directory, or absolutely. Every

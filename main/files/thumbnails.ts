@@ -6,9 +6,9 @@ import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ThumbnailPreloadResult } from '#common/files';
 import { oneAtATime } from '#common/queues';
-import { getDataDir } from '#main/core/dataDir';
 import { replaceFile } from '#main/core/files';
 import { openImage } from '#main/core/images';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { getAbsolutePath } from './paths';
 
 const THUMB_DIR = '.thumb-cache';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GalleryItem } from '#common/records/gallery';
-import { getDataDir } from '#main/core/dataDir';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { addFile, getItem, renameItem } from './items';
 
 const UPLOADS_DIR = 'gallery-uploads';

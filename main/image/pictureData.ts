@@ -1,4 +1,4 @@
-import { splitDataUrl } from '#common/imageData';
+import { splitDataUrl } from '#common/pictures/imageData';
 
 /** The content of a picture's file. */
 export interface PictureData {

@@ -3,9 +3,9 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { messageOf } from '#common/errors';
-import { getDataDir } from '#main/core/dataDir';
 import { pathIn, replaceFile } from '#main/core/files';
 import { describeFetchError } from '#main/core/http';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { getAbsolutePath } from '#main/files/paths';
 import type { PictureData } from './pictureData';
 import { truncateError } from './transport/errorTexts';

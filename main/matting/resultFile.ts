@@ -3,9 +3,9 @@ import { mkdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import type { MattingSegmentInput } from '#common/records/matting';
 import { getProjectImageDir } from '#main/canvas/folders';
-import { getDataDir } from '#main/core/dataDir';
 import { pathIn, replaceFileBy } from '#main/core/files';
 import { sendRequest } from '#main/core/http';
+import { getDataDir } from '#main/core/installation/dataDir';
 
 /** The page's next picture waits for it. */
 const DOWNLOAD_LIMIT_MS = 180_000;

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import type { Conversation, ModelChoice } from '#common/records/conversation';
-import { getDataDir } from '#main/core/dataDir';
 import { pathIn } from '#main/core/files';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { getDatabase } from '#main/core/store/database';
 import { cancelTurns } from './turns';
 

@@ -9,9 +9,9 @@ import { sendJson, startServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { inspirationOperations as inspirations, creativeTemplateOperations as templates } from './operations';
 
-vi.mock('#main/core/runtimeConfig', () => ({ getRuntimeConfig: () => ({ apiDomain: cloud.url }) }));
-vi.mock('#main/core/application', async (original) => {
-  const real = await original<typeof import('#main/core/application')>();
+vi.mock('#main/core/installation/runtimeConfig', () => ({ getRuntimeConfig: () => ({ apiDomain: cloud.url }) }));
+vi.mock('#main/core/installation/application', async (original) => {
+  const real = await original<typeof import('#main/core/installation/application')>();
   return { ...real, applicationRoot: () => shippedRoot ?? real.applicationRoot() };
 });
 

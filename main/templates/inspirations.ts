@@ -8,7 +8,7 @@ import {
   type InspirationPage,
   type InspirationQuery,
 } from '#common/records/inspiration';
-import { applicationRoot } from '#main/core/application';
+import { applicationRoot } from '#main/core/installation/application';
 import { getPublic, listQuery, resolvePicture, resolvePictures } from './publicLists';
 
 const TIME_LIMIT_MS = 8000;

@@ -4,7 +4,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import { listOf } from '#common/loose';
 import { type CreativeTemplate, TEMPLATE_LIMITS } from '#common/records/creativeTemplate';
-import { getDataDir } from '#main/core/dataDir';
+import { getDataDir } from '#main/core/installation/dataDir';
 
 const UPLOAD_DIR_NAME = 'creative-template-uploads';
 const DATA_URI = /^data:image\/([a-z]+);base64,(?=.)/i;

@@ -1,4 +1,4 @@
-import { applicationVersion } from '#main/core/application';
+import { applicationVersion } from '#main/core/installation/application';
 import { checkUpdate, installDownloadedUpdate, startUpdateDownload } from './updates';
 
 export const updaterOperations = {

@@ -4,11 +4,11 @@ import { createWriteStream } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import type { UpdateAvailableEvent } from '#common/updates';
+import type { UpdateAvailableEvent } from '#common/installation/updates';
 import { pathIn, replaceFileBy } from '#main/core/files';
 import { sendRequest } from '#main/core/http';
-import { getRuntimeConfig } from '#main/core/runtimeConfig';
-import { getDesktopDir } from '#main/core/userData';
+import { getRuntimeConfig } from '#main/core/installation/runtimeConfig';
+import { getDesktopDir } from '#main/core/installation/userData';
 import { updateSystem } from './updateSystem';
 import { parseYaml } from './yaml';
 

@@ -1,8 +1,8 @@
 // Keeps a packaged application up to date: finds a newer release, downloads it when asked, and hands over to its installer.
 import { messageOf } from '#common/errors';
-import type { UpdateCheckResult, UpdateInstallResult } from '#common/updates';
-import { applicationVersion } from '#main/core/application';
+import type { UpdateCheckResult, UpdateInstallResult } from '#common/installation/updates';
 import { getDesktop } from '#main/core/desktop';
+import { applicationVersion } from '#main/core/installation/application';
 import { firstWindow } from '#main/core/windows';
 import { downloadRelease, fetchRelease, type Release } from './updateFeed';
 import { updateSystem } from './updateSystem';

@@ -4,7 +4,7 @@ import { rmSync } from 'node:fs';
 import { numberOf } from '#common/loose';
 import { clamp } from '#common/numbers';
 import type { VideoGeneration, VideoListOptions } from '#common/records/videoGeneration';
-import { getDataDir } from '#main/core/dataDir';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { isPathUnder } from '#main/core/paths';
 import { getDatabase } from '#main/core/store/database';
 import { pushToAllWindows } from '#main/core/windows';

@@ -6,9 +6,9 @@ import { dirname, join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { isWebAddress } from '#common/paths';
 import type { VideoGeneration } from '#common/records/videoGeneration';
-import { getDataDir } from '#main/core/dataDir';
 import { pathIn, replaceFileBy } from '#main/core/files';
 import { describeFetchError, sendRequest } from '#main/core/http';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { preferredAddress } from './downloadState';
 import { baseNameOf, extensionOf } from './fileNames';
 

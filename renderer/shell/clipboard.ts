@@ -1,5 +1,5 @@
 // Copying that tells its outcome in a toast.
-import { showToast } from './controls/toast';
+import { showToast } from './controls/overlays/toast';
 
 /** A stored picture, by the path that its record holds */
 export async function copyImage(path: string) {

@@ -1,5 +1,5 @@
 import { messageOf } from '#common/errors';
-import { showToast } from './controls/toast';
+import { showToast } from './controls/overlays/toast';
 import { translateError } from './errorMessages';
 
 /** For actions that show nothing else of their own: `store.remove(id).catch(tellFailure('删除失败'))`. */

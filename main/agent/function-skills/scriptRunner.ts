@@ -1,6 +1,6 @@
 // Runs the scripts of function skills, each in a process of its own.
 import type { SkillRunResult } from '#common/tools';
-import { workerFile } from '#main/core/application';
+import { workerFile } from '#main/core/installation/application';
 import { killProgram, startProgram } from '#main/core/processes';
 import { parseColumn } from '#main/core/store/columns';
 import { resolveTimeout } from '../workspace/commandRules';

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { applicationRoot } from '#main/core/application';
+import { applicationRoot } from '#main/core/installation/application';
 import { getDatabase } from '#main/core/store/database';
 import { createBot, getBot } from '#main/records/bots';
 import { useTemporaryUserData } from '#main/testing/userData';

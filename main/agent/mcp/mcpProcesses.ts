@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process';
 import type { McpServer, McpServerUpdate, McpTool } from '#common/records/mcpServer';
 import { unlessAborted } from '#main/core/abort';
-import { applicationVersion } from '#main/core/application';
+import { applicationVersion } from '#main/core/installation/application';
 import { programEnvironment, startProgram, terminateProgram } from '#main/core/processes';
 import { timeLimit } from '#main/core/timeLimit';
 import { removeFromAgents } from '#main/records/agentLists';

@@ -1,10 +1,10 @@
 // Searches the skill markets: the first answers with JSON, the second is read off its search page.
 import { messageOf } from '#common/errors';
+import type { RuntimeConfig } from '#common/installation/runtimeConfig';
 import type { MarketSearchResult, MarketSkill } from '#common/records/promptSkill';
-import type { RuntimeConfig } from '#common/runtimeConfig';
-import { isPackaged } from '#main/core/environment';
 import { sendRequest } from '#main/core/http';
-import { getRuntimeConfig } from '#main/core/runtimeConfig';
+import { isPackaged } from '#main/core/installation/environment';
+import { getRuntimeConfig } from '#main/core/installation/runtimeConfig';
 
 type MarketAddresses = Pick<RuntimeConfig, 'skillMarketApi' | 'skillMarketPage' | 'skillMarketHost'>;
 

@@ -6,7 +6,7 @@ import { basename, extname, join } from 'node:path';
 import { messageOf } from '#common/errors';
 import { localFileUrl } from '#common/localFile';
 import type { Conversation } from '#common/records/conversation';
-import { getDataDir } from '#main/core/dataDir';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { generateImages } from '#main/image/generateImages';
 import { listModelProviders } from '#main/models/modelProviders';
 import { getConversation } from '#main/records/conversations';

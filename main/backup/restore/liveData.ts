@@ -1,6 +1,6 @@
 // What every kind of restore does around the data that are in use.
 import { rmSync } from 'node:fs';
-import { INSTALLATION_FILES } from '#main/core/dataDir';
+import { INSTALLATION_FILES } from '#main/core/installation/dataDir';
 import { closeDatabase, getDatabasePath } from '#main/core/store/database';
 import { rebaseStoredPaths } from '#main/core/store/storedPaths';
 import { BACKUP_DIR } from '../folders';

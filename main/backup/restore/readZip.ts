@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, open } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { text } from 'node:stream/consumers';
-import type { BackupManifest } from '#common/backup';
+import type { BackupManifest } from '#common/installation/backup';
 import { chunkWriter } from '../chunks';
 import { DATA_PREFIX, MANIFEST_NAME, parseManifest, pathFault } from '../format';
 import type { OnProgress } from '../task';

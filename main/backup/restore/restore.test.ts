@@ -2,7 +2,7 @@ import { chmodSync, cpSync, readdirSync, readFileSync, rmSync, statSync, utimesS
 import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { applicationVersion } from '#main/core/application';
+import { applicationVersion } from '#main/core/installation/application';
 import {
   type Files,
   type Installation,

@@ -1,6 +1,6 @@
 // Brings a listed backup back. After a success the gate stays shut, and the caller restarts the application.
 import { mkdir } from 'node:fs/promises';
-import type { BackupRestoreResult } from '#common/backup';
+import type { BackupRestoreResult } from '#common/installation/backup';
 import { whileOthersWait } from '#main/core/gate';
 import { flushFiles } from '#main/core/migration/dataFiles';
 import { makeBackup } from '../backup';

@@ -5,8 +5,8 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, renameSync
 import { rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseRecord } from '#common/loose';
-import { DATABASE_FILE, getDataDir } from '#main/core/dataDir';
 import { replaceFileSync } from '#main/core/files';
+import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { whileDatabaseIsClosed } from '#main/core/store/database';
 import {
   BACKUP_DIR,

@@ -1,8 +1,8 @@
 // Whether an archive can be restored, as far as its manifest tells. Its files are checked while they are extracted.
 
-import type { BackupCompat, BackupManifest, BackupVerifyResult } from '#common/backup';
 import { messageOf } from '#common/errors';
-import { applicationVersion } from '#main/core/application';
+import type { BackupCompat, BackupManifest, BackupVerifyResult } from '#common/installation/backup';
+import { applicationVersion } from '#main/core/installation/application';
 import { isLegacyBackup, isV1Backup } from '../folders';
 import { listedPath } from '../records';
 import { readManifestV1 } from './readZip';

@@ -4,10 +4,10 @@ import { readFile } from 'node:fs/promises';
 import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/operations';
 import type { CanvasImportResult } from '#common/records/canvas';
-import { applicationVersion } from '#main/core/application';
 import { getDesktop } from '#main/core/desktop';
 import { replaceFile } from '#main/core/files';
 import { passGate } from '#main/core/gate';
+import { applicationVersion } from '#main/core/installation/application';
 import { exportProjects } from './exportProjects';
 import { importProjects } from './importProjects';
 

@@ -3,8 +3,8 @@ import { lstatSync } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import Database from 'better-sqlite3';
-import { DATA_DIR_MARKER, DATABASE_FILE, INSTALLATION_FILES } from '../dataDir';
 import { besidePath } from '../files';
+import { DATA_DIR_MARKER, DATABASE_FILE, INSTALLATION_FILES } from '../installation/dataDir';
 import { isPathUnder } from '../paths';
 import { decodeName, rawPath } from './rawNames';
 

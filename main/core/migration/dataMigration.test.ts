@@ -23,7 +23,7 @@ async function restart() {
   closeDatabase();
   vi.resetModules();
   const [dataDir, migration, database, settings] = await Promise.all([
-    import('../dataDir'),
+    import('../installation/dataDir'),
     import('./dataMigration'),
     import('../store/database'),
     import('../store/settings'),

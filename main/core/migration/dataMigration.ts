@@ -4,10 +4,16 @@ import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { messageOf } from '#common/errors';
-import type { ConflictStrategy, MigrationCheck, MigrationProgress, MigrationResult } from '#common/migration';
+import type {
+  ConflictStrategy,
+  MigrationCheck,
+  MigrationProgress,
+  MigrationResult,
+} from '#common/installation/migration';
 import type { AskingWindow } from '#common/operations';
-import { bundledSkillsDir } from '../application';
 import { inBatches } from '../batches';
+import { whileOthersWait } from '../gate';
+import { bundledSkillsDir } from '../installation/application';
 import {
   clearOldDataDir,
   DATABASE_FILE,
@@ -17,12 +23,11 @@ import {
   readDataDirConfig,
   writeDataDirConfig,
   writeMarker,
-} from '../dataDir';
-import { whileOthersWait } from '../gate';
+} from '../installation/dataDir';
+import { getDesktopDir, getUserDataDir } from '../installation/userData';
 import { isPathUnder, isRootDir } from '../paths';
 import { whileDatabaseIsClosed } from '../store/database';
 import { rebaseStoredPaths } from '../store/storedPaths';
-import { getDesktopDir, getUserDataDir } from '../userData';
 import { collectFiles, copyDatabase, copyWhole, flushFiles, isTaken, isThere, removeAround } from './dataFiles';
 
 const MIGRATION_FILE_LIMIT = 20_000;

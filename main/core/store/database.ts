@@ -5,8 +5,8 @@ import { open as openFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { messageOf } from '#common/errors';
-import { applicationRoot } from '../application';
-import { DATABASE_FILE, getDataDir, noteFreshDatabase } from '../dataDir';
+import { applicationRoot } from '../installation/application';
+import { DATABASE_FILE, getDataDir, noteFreshDatabase } from '../installation/dataDir';
 import { runMigrations } from './schemaSteps';
 
 /** How much of the store a snapshot copies before others have their turn */

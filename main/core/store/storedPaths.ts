@@ -3,7 +3,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isAbsolutePath } from '#common/localFile';
 import { inBatches } from '../batches';
-import { DATA_FOLDERS, getDataDir } from '../dataDir';
+import { DATA_FOLDERS, getDataDir } from '../installation/dataDir';
 import { parseColumn } from './columns';
 import { getDatabase } from './database';
 

@@ -1,8 +1,8 @@
 // Pictures from DuoMi, which knows one model, always answers with a task and takes its key without a scheme.
 
-import { resolveSizeToPixels } from '#common/imageSize';
 import { isRecord } from '#common/loose';
 import { type ModelProvider, normalizeApiBase } from '#common/modelProvider';
+import { resolveSizeToPixels } from '#common/pictures/imageSize';
 import { sendableKey } from '#main/core/http';
 import { readSubmission } from '../transport/answers';
 import { quoteService } from '../transport/errorTexts';

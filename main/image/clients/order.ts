@@ -1,7 +1,7 @@
 // What every client is asked for and answers, and the rules that they share.
 
-import { resolveSizeToPixels } from '#common/imageSize';
 import { isRecord } from '#common/loose';
+import { resolveSizeToPixels } from '#common/pictures/imageSize';
 import type { PictureData } from '../pictureData';
 import type { Timing } from '../transport/timing';
 

@@ -1,8 +1,8 @@
 // Reads the reference pictures and the mask of an order, and prepares them for sending.
 
 import { readFile, stat } from 'node:fs/promises';
-import { imageTypeOfBytes, splitDataUrl } from '#common/imageData';
 import { isWebAddress } from '#common/paths';
+import { imageTypeOfBytes, splitDataUrl } from '#common/pictures/imageData';
 import { writeBehindGate } from '#main/core/gate';
 import { describeFetchError } from '#main/core/http';
 import { pathOfLocalFile } from '#main/files/paths';

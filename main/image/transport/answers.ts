@@ -1,8 +1,8 @@
 // Reads the JSON answers of image services. One that holds a large picture would stop the back end for half a second.
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-import { workerFile } from '#main/core/application';
 import { describeFetchError, type Response } from '#main/core/http';
+import { workerFile } from '#main/core/installation/application';
 import { quoteService } from './errorTexts';
 import { type Answer, parseAnswer } from './parseAnswer';
 

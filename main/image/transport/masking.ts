@@ -1,8 +1,8 @@
 // Keeps keys, tokens and picture data out of what is stored, pushed and logged about a request.
 
 import { createHash } from 'node:crypto';
-import { looksLikeBase64, splitDataUrl } from '#common/imageData';
 import { isRecord } from '#common/loose';
+import { looksLikeBase64, splitDataUrl } from '#common/pictures/imageData';
 
 const SENSITIVE_HEADER_NAMES = new Set([
   'authorization',

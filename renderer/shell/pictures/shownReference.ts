@@ -1,5 +1,5 @@
-import { imageTypeOfBase64, looksLikeBase64 } from '#common/imageData';
 import { storedFileUrl, toServerUrl } from '#common/localFile';
+import { imageTypeOfBase64, looksLikeBase64 } from '#common/pictures/imageData';
 
 /** The address under which an element shows a reference picture, in whichever form a record or a page holds it. */
 export function referenceUrl(reference: string): string {

@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 import { messageOf } from '#common/errors';
-import { showMessage } from '../controls/messageBox';
+import { showMessage } from '../controls/overlays/messageBox';
 import { translateError } from '../errorMessages';
 
 /** How a form is saved: `write` sends it. When that fails the user reads why, and the form stays as it is. */

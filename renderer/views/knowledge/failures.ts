@@ -1,5 +1,5 @@
 import { messageOf } from '#common/errors';
-import { showMessage } from '#shell/controls/messageBox';
+import { showMessage } from '#shell/controls/overlays/messageBox';
 
 /** For what the user asked for: `sync().catch(showFailure('同步失败'))`. */
 export const showFailure = (what: string) => (error: unknown) => {

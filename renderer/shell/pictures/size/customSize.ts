@@ -1,13 +1,13 @@
 // The rules of the editor in which a ratio or a size in pixels is typed.
 
+import { clamp } from '#common/numbers';
 import {
   isWithinCustomAspectRatioRange,
   parsePixels,
   parseRatio,
   resolveSizeToPixelsDetailed,
   type SizeTarget,
-} from '#common/imageSize';
-import { clamp } from '#common/numbers';
+} from '#common/pictures/imageSize';
 
 export type Direction = 'square' | 'landscape' | 'portrait';
 

@@ -1,6 +1,6 @@
 import { useTimeoutFn } from '@vueuse/core';
 import { onScopeDispose, ref, watch } from 'vue';
-import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
+import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
 import { tellFailure } from '#shell/tellFailure';
 import { useCanvasStore } from '../project/canvasStore';
 import type { OpenProject } from '../project/openProject';

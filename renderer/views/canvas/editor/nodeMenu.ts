@@ -1,7 +1,7 @@
 import { useVueFlow, type XYPosition } from '@vue-flow/core';
 import { h, nextTick } from 'vue';
 import { getDefaultNodeData, NODE_TYPE_DEFS } from '#common/canvasNodeTypes';
-import type { MenuEntry } from '#shell/controls/menu';
+import type { MenuEntry } from '#shell/controls/overlays/menu';
 import { tellFailure } from '#shell/tellFailure';
 import { useOpenProject } from '../cards/frame/cardContext';
 

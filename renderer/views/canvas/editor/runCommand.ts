@@ -1,4 +1,4 @@
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { anyRunning, cancelWorkflow, workflowRun } from '#shell/stores/workflowRun';
 import { type RunResult, runWorkflow } from '../engine/runs';
 import type { OpenProject } from '../project/openProject';

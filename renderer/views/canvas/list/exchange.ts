@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue';
 import { messageOf } from '#common/errors';
 import type { CanvasImportResult } from '#common/records/canvas';
-import { showMessage } from '#shell/controls/messageBox';
+import { showMessage } from '#shell/controls/overlays/messageBox';
 import { translateError } from '#shell/errorMessages';
 import { useCanvasStore } from '../project/canvasStore';
 

@@ -1,6 +1,6 @@
 import type { Ref } from 'vue';
 import { messageOf } from '#common/errors';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 
 /** `.catch(toastFailure('保存失败: '))`. The reason stands as it came. */
 export const toastFailure = (lead: string) => (error: unknown) => {

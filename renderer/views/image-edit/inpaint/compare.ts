@@ -1,6 +1,6 @@
 // The candidates of a run, until one is applied or all are let go.
 import { onScopeDispose, ref, shallowRef } from 'vue';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import type { Editor } from '../editor/editor';
 import { whileBusy } from '../editor/failures';
 import { makeThumbnail } from '../editor/pictures';

@@ -1,5 +1,5 @@
 import { computed, type Ref, ref, shallowRef } from 'vue';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { useModelStore } from '#shell/stores/models';
 import type { EditedRecord } from '../page/record';
 

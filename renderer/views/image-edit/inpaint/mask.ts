@@ -3,7 +3,7 @@
 import { Rect } from 'fabric';
 import { readonly, ref, watch } from 'vue';
 import { clamp } from '#common/numbers';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import type { Brush, BrushStyle } from '../editor/brush';
 import type { Editor } from '../editor/editor';
 import { isMask, type MaskRole, type ObjectRecord, TOP_LEFT } from '../editor/objects';

@@ -1,4 +1,4 @@
-import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
+import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
 
 export interface PromptTemplate {
   id: string;

@@ -1,5 +1,5 @@
 // The pictures and the size that a run sends.
-import { IMAGE_SIZE_PRESETS } from '#common/imageSize';
+import { IMAGE_SIZE_PRESETS } from '#common/pictures/imageSize';
 import { encodeAsDataUri } from '#shell/pictures/pictureWorker';
 import { drawCopy, fitWithin, type Size } from '#shell/pictures/surface';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
+import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
 import { buildFinalPrompt, promptMaxLength, promptTemplates } from './prompts';
 import { inferSizeKey } from './request';
 import { classifyError } from './runTexts';

@@ -2,10 +2,10 @@
 
 import { onScopeDispose, type Ref, ref } from 'vue';
 import { messageOf } from '#common/errors';
-import { assertImagePromptLength } from '#common/imagePrompt';
-import { DEFAULT_QUALITY_ID } from '#common/imageSize';
+import { assertImagePromptLength } from '#common/pictures/imagePrompt';
+import { DEFAULT_QUALITY_ID } from '#common/pictures/imageSize';
 import type { ImageGeneration } from '#common/records/imageGeneration';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
 import { isFinished } from '#views/image-gen/generations';

@@ -1,7 +1,7 @@
 import { effectScope, onMounted, type Ref, ref, shallowRef } from 'vue';
 import { useRoute, useRouter } from 'vue-router';
 import { messageOf } from '#common/errors';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import type { Size } from '#shell/pictures/surface';
 import { createEditor } from '../editor/editor';
 import { toastFailure } from '../editor/failures';

@@ -1,7 +1,7 @@
 // The three ways in which a picture leaves the editor.
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue';
 import type { Router } from 'vue-router';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { encodeAsDataUri } from '#shell/pictures/pictureWorker';
 import { withDecoded } from '#shell/pictures/surface';
 import { useGalleryStore } from '#views/gallery/galleryStore';

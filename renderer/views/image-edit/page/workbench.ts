@@ -1,7 +1,7 @@
 // An opened picture with all that can be done to it.
 import { type Ref, ref } from 'vue';
 import type { LocationQuery, Router } from 'vue-router';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { createBrush } from '../editor/brush';
 import type { Editor } from '../editor/editor';
 import { whileBusy } from '../editor/failures';

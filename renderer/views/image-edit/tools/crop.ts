@@ -1,5 +1,5 @@
 import { Rect } from 'fabric';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import type { Editor } from '../editor/editor';
 import { flattenToImage } from '../editor/exporting';
 import { toastFailure } from '../editor/failures';

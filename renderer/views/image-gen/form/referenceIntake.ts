@@ -1,6 +1,6 @@
 import { computed, reactive, ref } from 'vue';
 import { fileNameOf } from '#common/paths';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { pickFromLocal } from '#shell/pictures/images';
 import { REFERENCE_EXTS, readReference } from '#shell/pictures/references';
 import { useModelStore } from '#shell/stores/models';

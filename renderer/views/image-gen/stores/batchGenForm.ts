@@ -1,8 +1,8 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import { messageOf } from '#common/errors';
-import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
-import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/imageSize';
+import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
+import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import { severalAtATime } from '#common/queues';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import { useImageGenStore } from './imageGen';

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
-import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
-import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/imageSize';
+import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
+import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import type { GenerateImagesOptions } from '#common/records/imageGeneration';
 import { newModelChoices } from './modelChoices';
 

@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import { messageOf } from '#common/errors';
 import { severalAtATime } from '#common/queues';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { readPicture } from '#shell/pictures/images';
 import { getSystemPrompt, getUserPrompt, isPresetText } from '#shell/pictures/imageToPrompt';
 import { reducePicture } from '#shell/pictures/pictureWorker';

@@ -1,7 +1,7 @@
 // What the user can do about the cloud's review of their templates, and what they are told of it.
 import { computed, ref } from 'vue';
 import type { CloudActionResult } from '#common/cloud/templates';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { showFailure } from '../failures';
 import { useCreativeTemplateStore } from './creativeTemplates';

@@ -1,14 +1,14 @@
 // What the backup panel shows and does. The work itself is the back end's.
 
 import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue';
+import { messageOf } from '#common/errors';
 import {
   type BackupProgressEvent,
   type BackupRecord,
   type BackupRestoreResult,
   type BackupSettings,
   DIALOG_CANCELLED,
-} from '#common/backup';
-import { messageOf } from '#common/errors';
+} from '#common/installation/backup';
 import { useResult } from '../result';
 
 const RESULT_MS = 4000;

@@ -1,5 +1,5 @@
 import { ref } from 'vue';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { tellFailure } from '#shell/tellFailure';
 import { useGalleryStore } from '#views/gallery/galleryStore';
 import type { SavePlan } from './outputs';

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { readPicture } from '#shell/pictures/images';
 import type { Limits } from '#shell/pictures/surface';
 import { useHandoffStore } from '#shell/stores/handoff';

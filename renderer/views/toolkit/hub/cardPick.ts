@@ -1,6 +1,6 @@
 import { onScopeDispose, reactive, ref } from 'vue';
 import { useRouter } from 'vue-router';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { loadAsDataUri } from '#shell/pictures/images';
 import { useHandoffStore } from '#shell/stores/handoff';
 import { tellFailure } from '#shell/tellFailure';

@@ -1,5 +1,5 @@
 // What image generation is handed: a card's own prompt, or what a composer made of the user's choices.
-import { IMAGE_SIZE_PRESETS } from '#common/imageSize';
+import { IMAGE_SIZE_PRESETS } from '#common/pictures/imageSize';
 import type { LoadedImage } from '#shell/pictures/images';
 import { composeIDPhotoPrompt, type IDPhotoRequest } from '../composers/idPhoto';
 import { composeOutfitChangePrompt, type OutfitChangeRequest } from '../composers/outfitChange';

@@ -2,7 +2,7 @@ import { useVueFlow } from '@vue-flow/core';
 import { useCountdown } from '@vueuse/core';
 import { nextTick } from 'vue';
 import type { NodePosition } from '#common/records/canvas';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { anyRunning } from '#shell/stores/workflowRun';
 import { useCanvasStore } from '../../project/canvasStore';
 import type { OpenProject } from '../../project/openProject';

@@ -1,5 +1,5 @@
 // Pictures from words and from other pictures, always with the project's image model.
-import { DEFAULT_TIER_ID } from '#common/imageSize';
+import { DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
 import { type Executor, type Job, type ModelChoice, markRunning, requireModel } from '../executor';

@@ -1,6 +1,7 @@
 // A story becomes shots, and a description a character that any node can take as a reference.
-import { DEFAULT_TIER_ID } from '#common/imageSize';
+
 import { membersOf, numberOf, textOf } from '#common/loose';
+import { DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import { askForList } from '../askForList';
 import { type Executor, markRunning, requireModel } from '../executor';
 import { upstreamTextOr } from '../upstream';

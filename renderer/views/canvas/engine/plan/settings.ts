@@ -1,8 +1,8 @@
 // What an orchestrator node is set to, whatever its data holds.
 
-import { DEFAULT_TIER_ID, isValidSizeValue } from '#common/imageSize';
 import { textOf } from '#common/loose';
 import { clamp } from '#common/numbers';
+import { DEFAULT_TIER_ID, isValidSizeValue } from '#common/pictures/imageSize';
 import type { NodeData } from '#common/records/canvas';
 import type { Graph } from '../../project/openProject';
 

@@ -1,5 +1,5 @@
 import { computed, ref, watch } from 'vue';
-import { showToast } from '#shell/controls/toast';
+import { showToast } from '#shell/controls/overlays/toast';
 import { createSurface } from '#shell/pictures/surface';
 import type { Editor } from '../../editor/editor';
 import { flattenToImage } from '../../editor/exporting';

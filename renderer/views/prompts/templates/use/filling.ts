@@ -1,6 +1,7 @@
 // A template as a form: its fields, and what stands between the values and a picture.
-import { IMAGE_PROMPT_MAX_LENGTH } from '#common/imagePrompt';
+
 import { isRecord, listOf, textOf } from '#common/loose';
+import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
 import type { TemplateVariable } from '#common/records/creativeTemplate';
 import {
   findMissingRequired,

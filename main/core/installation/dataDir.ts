@@ -2,14 +2,14 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import type { DataDirResult } from '#common/dataDir';
 import { messageOf } from '#common/errors';
+import type { DataDirResult } from '#common/installation/dataDir';
 import { isRecord } from '#common/loose';
 import type { AskingWindow } from '#common/operations';
-import { getDesktop } from './desktop';
-import { besidePath, replaceFileSync } from './files';
-import { isRootDir, isUnsafeDataDir } from './paths';
-import { DEVICE_ID_FILE } from './secrets';
+import { getDesktop } from '../desktop';
+import { besidePath, replaceFileSync } from '../files';
+import { isRootDir, isUnsafeDataDir } from '../paths';
+import { DEVICE_ID_FILE } from '../secrets';
 import { getUserDataDir, PRIVATE_FOLDER } from './userData';
 
 const CONFIG_FILE = 'data-path.json';

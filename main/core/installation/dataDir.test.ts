@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '#main/testing/userData';
+import { isPathUnder, isUnsafeDataDir } from '../paths';
 import { applicationRoot } from './application';
-import { isPathUnder, isUnsafeDataDir } from './paths';
 
 const userData = useTemporaryUserData();
 const configFile = join(userData, 'data-path.json');

@@ -1,8 +1,8 @@
 // Turns a chosen size into the pixels that an image model is asked for. Pages and back end share these rules, so that a
 // preview shows what will be sent. A size value is a preset ("16:9"), a typed ratio ("7:5") or pixels ("1536x1024").
 
-import { stripModelId } from './cloud/modelKey';
-import { clamp } from './numbers';
+import { stripModelId } from '../cloud/modelKey';
+import { clamp } from '../numbers';
 
 export interface Sides {
   w: number;

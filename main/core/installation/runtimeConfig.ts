@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { cloudAddresses, DEFAULT_CONFIG, type RuntimeConfig } from '#common/runtimeConfig';
+import { cloudAddresses, DEFAULT_CONFIG, type RuntimeConfig } from '#common/installation/runtimeConfig';
 import { applicationRoot } from './application';
 import { isPackaged, readEnvironment } from './environment';
 

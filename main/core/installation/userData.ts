@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { DEFAULT_CONFIG, type RuntimeConfig } from '#common/runtimeConfig';
+import { DEFAULT_CONFIG, type RuntimeConfig } from '#common/installation/runtimeConfig';
 import { readEnvironment } from './environment';
 import { getRuntimeConfig } from './runtimeConfig';
 

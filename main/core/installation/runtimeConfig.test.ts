@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DEFAULT_CONFIG } from '#common/runtimeConfig';
+import { DEFAULT_CONFIG } from '#common/installation/runtimeConfig';
 import { getRuntimeConfig, loadRuntimeConfig } from './runtimeConfig';
 import { userDataFolderName } from './userData';
 
