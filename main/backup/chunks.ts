@@ -2,7 +2,7 @@
 import { type FileHandle, open } from 'node:fs/promises';
 import { pipeline, Readable, type Transform } from 'node:stream';
 
-export const CHUNK_SIZE = 1 << 19;
+export const CHUNK_SIZE = 1 << 18;
 /** Up to here zlib works quicker on the spot than in another thread. */
 export const SMALL_FILE = 1 << 16;
 /** Small files take longer to ask for than to read, so several are asked for together. */

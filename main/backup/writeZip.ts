@@ -45,8 +45,7 @@ interface ZipContents {
 
 /** Done when the archive is whole and on the disk. */
 export async function writeZip(path: string, { manifest, files, signal, onProgress }: ZipContents): Promise<void> {
-  const { configure, Uint8ArrayReader, ZipWriter } = await import('@zip.js/zip.js/lib/zip-core.js');
-  configure({ chunkSize: CHUNK_SIZE });
+  const { Uint8ArrayReader, ZipWriter } = await import('@zip.js/zip.js/lib/zip-core.js');
   let current: Content | undefined;
   const output = await open(path, 'w');
   try {
