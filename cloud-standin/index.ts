@@ -37,7 +37,7 @@ export interface CloudOptions {
   log?: (line: string) => void;
 }
 
-export interface RunningCloud {
+interface RunningCloud {
   url: string;
   stop(): Promise<void>;
 }

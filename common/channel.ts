@@ -16,7 +16,7 @@ export type Message = unknown[];
 type Path = (string | number)[];
 type Large = string | Uint8Array;
 
-export interface Wire {
+interface Wire {
   send(bytes: Uint8Array): void;
   /** Settles once the wire has room for another piece. */
   drained(): Promise<void>;

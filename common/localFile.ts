@@ -6,7 +6,7 @@ export function isAbsolutePath(path: string): boolean {
   return /^([a-z]:|\/|\\\\)/i.test(path);
 }
 
-export interface LocalFile {
+interface LocalFile {
   /** Path relative to the data directory; it wins over `p`. */
   rel?: string;
   /** Absolute path. */

@@ -46,7 +46,7 @@ export function isWindowOperation(operation: object): boolean {
 export type Operation = (...args: never[]) => unknown;
 export type PageArgs<F> =
   F extends WithWindow<infer A, unknown> ? A : F extends (...args: infer A) => unknown ? A : never;
-export type PageResult<F> = F extends (...args: never[]) => infer R ? Awaited<R> : never;
+type PageResult<F> = F extends (...args: never[]) => infer R ? Awaited<R> : never;
 export type PageCall<F> = (...args: PageArgs<F>) => Promise<PageResult<F>>;
 
 export interface Group<Operations> {

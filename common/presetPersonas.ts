@@ -1,6 +1,6 @@
 // The personas of a new store. The personas page offers the same two among its presets.
 
-export interface PresetPersona {
+interface PresetPersona {
   /** Tells at every start whether the persona is there already, so it stays the same for good. */
   name: string;
   system_prompt: string;

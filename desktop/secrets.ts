@@ -8,7 +8,7 @@ export interface SecretStore {
   remove(name: string): Promise<void>;
 }
 
-export interface SecretStoreOptions {
+interface SecretStoreOptions {
   /** The desktop layer's folder. */
   folder: string;
   /** The user-data folder. Installations share a keyring, and this tells their entries apart. */

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll } from 'vitest';
 
-export interface FakePrograms {
+interface FakePrograms {
   folder: string;
   /** Puts a program in front of the system's one. It records its arguments and then runs this shell script. */
   install(name: string, script?: string): void;

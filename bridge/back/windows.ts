@@ -7,7 +7,7 @@ import type { PushEvents } from '#common/events';
 import { type AskingWindow, isWindowOperation, type Operation, type PageServices } from '#common/operations';
 import type { Visitor } from './access';
 
-export type OperationTable = Record<string, Record<string, Operation>>;
+type OperationTable = Record<string, Record<string, Operation>>;
 
 /** How long a browser tab may be without a connection before it counts as closed. */
 const TAB_GONE_AFTER_MS = 10_000;

@@ -1,6 +1,6 @@
 // A cloud model is named by its id and its provider's name, since several providers may offer the same id.
 
-export const CLOUD_KEY_SEP = '#@';
+const CLOUD_KEY_SEP = '#@';
 
 export function toCloudModelKey(modelId: string, providerName?: string): string {
   return modelId && providerName ? modelId + CLOUD_KEY_SEP + providerName : modelId;

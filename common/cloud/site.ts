@@ -1,6 +1,6 @@
 // What the operator of the cloud sets for everybody: the site configuration, the announcement and the menu.
 
-export interface Agreement {
+interface Agreement {
   title: string;
   /** HTML of the cloud; sanitise it before showing it. */
   content: string;

@@ -24,7 +24,7 @@ export interface RuntimeConfig {
 }
 
 /** Where the stand-in cloud listens unless it is told otherwise. */
-export const DEVELOPMENT_CLOUD = 'http://127.0.0.1:8790';
+const DEVELOPMENT_CLOUD = 'http://127.0.0.1:8790';
 
 export const DEFAULT_CONFIG: RuntimeConfig = {
   buildId: 'dev',

@@ -1,6 +1,6 @@
 // Decodes uncompressed BMP files, which the image library of the back end cannot read.
 
-export interface Pixels {
+interface Pixels {
   width: number;
   height: number;
   /** Four bytes a pixel: red, green, blue, alpha; rows from the top. */

@@ -4,12 +4,12 @@
 import { stripModelId } from '../cloud/modelKey';
 import { clamp } from '../numbers';
 
-export interface Sides {
+interface Sides {
   w: number;
   h: number;
 }
 
-export interface ImageSizePreset {
+interface ImageSizePreset {
   label: string;
   value: string;
   /** The size where no model is given. */
@@ -18,20 +18,20 @@ export interface ImageSizePreset {
   ratio: [number, number];
 }
 
-export interface ResolutionTier {
+interface ResolutionTier {
   id: string;
   label: string;
   longSide: number;
   note?: string;
 }
 
-export interface QualityOption {
+interface QualityOption {
   id: string;
   label: string;
   note?: string;
 }
 
-export interface ImageModelCapability {
+interface ImageModelCapability {
   tiers: [ResolutionTier, ...ResolutionTier[]];
   maxRatio: number;
   maxTotalPixels?: number;
@@ -39,7 +39,7 @@ export interface ImageModelCapability {
   qualities?: QualityOption[];
 }
 
-export interface SizeResolution extends Sides {
+interface SizeResolution extends Sides {
   pixels: string;
   fromPreset: boolean;
   /** The size was adjusted to what the model can do. */
@@ -126,7 +126,7 @@ const CAPABILITIES = new Map<string, ImageModelCapability>([
 
 // Reading size values
 
-export function normalizeSizeInput(value?: string): string {
+function normalizeSizeInput(value?: string): string {
   return (value ?? '').replace(/\s+/g, '').replaceAll('×', 'x').toLowerCase();
 }
 

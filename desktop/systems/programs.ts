@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 
 export class MissingProgramError extends Error {}
 
-export interface ProgramEnd {
+interface ProgramEnd {
   code: number | null;
   stdout: string;
   stderr: string;

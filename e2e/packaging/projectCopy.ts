@@ -9,7 +9,7 @@ import { root } from '../application';
 
 type Variables = Record<string, string | undefined>;
 
-export interface ScriptEnd {
+interface ScriptEnd {
   code: number | null;
   stdout: string;
   stderr: string;

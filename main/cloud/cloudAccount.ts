@@ -41,7 +41,7 @@ export function setCloudEmbeddingModels(list: CloudEmbeddingModel[]): void {
   embeddingModels = Array.isArray(list) ? list : [];
 }
 
-export function getCloudEmbeddingModels(): CloudEmbeddingModel[] {
+function getCloudEmbeddingModels(): CloudEmbeddingModel[] {
   return embeddingModels;
 }
 
@@ -56,7 +56,7 @@ export function getActiveCloudEmbeddingModelId(): string {
 
 export function getCloudEmbeddingState(): CloudEmbeddingState {
   return {
-    models: embeddingModels,
+    models: getCloudEmbeddingModels(),
     preferred: preferredEmbeddingModel,
     active: getActiveCloudEmbeddingModelId(),
     allowCustomEmbedding: getAllowCustomEmbedding(),

@@ -99,7 +99,7 @@ export function endBackgroundPrograms(owners?: string[]): void {
   for (const [program, owner] of lingering) if (!owners || owners.includes(owner ?? '')) killProgram(program);
 }
 
-export interface CommandOptions {
+interface CommandOptions {
   /** Whose command it is, for `endBackgroundPrograms` */
   owner?: string;
   cwd?: string;

@@ -9,7 +9,7 @@ export function registerWindow(window: AskingWindow): void {
 }
 
 /** In the order in which they were opened. */
-export function openWindows(): AskingWindow[] {
+function openWindows(): AskingWindow[] {
   for (const window of windows) if (window.isClosed()) windows.delete(window);
   return [...windows];
 }

@@ -28,7 +28,7 @@ const PLAYER_PIECE_BYTES = 512 * 1024;
 
 const READABLE_ANYWHERE = { 'Access-Control-Allow-Origin': '*' };
 
-export function getLocalFileMime(filePath: string): string {
+function getLocalFileMime(filePath: string): string {
   const extension = filePath.slice(filePath.lastIndexOf('.') + 1).toLowerCase();
   return Object.hasOwn(TYPES, extension) ? (TYPES[extension] as string) : 'application/octet-stream';
 }
@@ -80,7 +80,7 @@ async function thumbnailAnswer(path: string): Promise<Answer> {
 }
 
 /** The whole file or the one range that the request asks for. Fails when there is no such file. */
-export async function createLocalFileResponse(filePath: string, request: IncomingMessage): Promise<Answer> {
+async function createLocalFileResponse(filePath: string, request: IncomingMessage): Promise<Answer> {
   const { method, headers: asked } = request;
   // Looked at before it is opened: a pipe would keep the opening waiting for ever.
   if (!(await stat(filePath)).isFile()) throw new Error(`Not a file: ${filePath}`);

@@ -17,7 +17,7 @@ const QUALITY = 85;
 /** Lets other work run between two thumbnails. */
 const PAUSE_MS = 16;
 
-export interface Picture {
+interface Picture {
   bytes: Uint8Array;
   contentType: string;
 }

@@ -25,7 +25,7 @@ export function removeByRelativePath(relPath: string): number {
   return relPath ? removeByFilePath(relPath) : 0;
 }
 
-export interface Backfill {
+interface Backfill {
   added: number;
   skipped: number;
   total: number;

@@ -21,7 +21,7 @@ export function listCategories(type?: string): PromptCategory[] {
     : database.prepare<[], PromptCategory>(`SELECT * FROM prompt_categories ORDER BY type, ${IN_GROUP}`).all();
 }
 
-export function getCategory(id: string): PromptCategory | null {
+function getCategory(id: string): PromptCategory | null {
   return (
     getDatabase().prepare<[string], PromptCategory>('SELECT * FROM prompt_categories WHERE id = ?').get(id) ?? null
   );
@@ -65,7 +65,7 @@ export function listPresetsByCategory(categoryId: string): PromptPreset[] {
     .all(categoryId);
 }
 
-export function getPreset(id: string): PromptPreset | null {
+function getPreset(id: string): PromptPreset | null {
   return getDatabase().prepare<[string], PromptPreset>('SELECT * FROM prompt_presets WHERE id = ?').get(id) ?? null;
 }
 

@@ -3,7 +3,7 @@ import type { ServerResponse } from 'node:http';
 import type { ModelMessage } from '#common/chat';
 import { readJson, sendJson, startServer } from './httpServer';
 
-export interface ModelRequest {
+interface ModelRequest {
   model: string;
   stream: boolean;
   messages: ModelMessage[];

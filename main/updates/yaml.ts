@@ -1,6 +1,6 @@
 // As much of YAML as release descriptions are written in: keys, lists and texts. Every value is read as a text.
 
-export type YamlValue = string | YamlValue[] | { [key: string]: YamlValue };
+type YamlValue = string | YamlValue[] | { [key: string]: YamlValue };
 
 export function parseYaml(source: string): YamlValue {
   const lines = source.split(/\r?\n/).filter((line) => !line.startsWith('---'));

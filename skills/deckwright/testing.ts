@@ -7,7 +7,7 @@ import { afterAll, beforeAll, type TestContext } from 'vitest';
 import { fromBufferPromise } from 'yauzl';
 import { buildTools } from '../build.mjs';
 
-export interface Outcome {
+interface Outcome {
   status: number;
   stdout: string;
   stderr: string;

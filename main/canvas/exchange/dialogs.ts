@@ -11,7 +11,7 @@ import { applicationVersion } from '#main/core/installation/application';
 import { exportProjects } from './exportProjects';
 import { importProjects } from './importProjects';
 
-export type ExchangeReply<Result> = ({ success: true } & Result) | { success: false; canceled?: true; error?: string };
+type ExchangeReply<Result> = ({ success: true } & Result) | { success: false; canceled?: true; error?: string };
 
 const FILTERS = [
   { name: 'Trellisk 画布', extensions: ['tkcanvas.json', 'json'] },

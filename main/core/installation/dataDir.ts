@@ -33,7 +33,7 @@ export const DATA_FOLDERS = [
   'backups',
 ];
 
-export interface DataDirConfig {
+interface DataDirConfig {
   dataDir?: string;
   /** The directory used before the last change, while its files may still be taken over. */
   oldDataDir?: string;

@@ -24,7 +24,7 @@ export function loadRuntimeConfig(): RuntimeConfig {
 }
 
 /** Where a shipped resource file is looked for, in order. */
-export function candidatePathsFor(fileName: string, extraPaths: string[] = []): string[] {
+function candidatePathsFor(fileName: string, extraPaths: string[] = []): string[] {
   const root = applicationRoot();
   return [
     ...(isPackaged() ? [join(root, 'resources', fileName)] : []),
@@ -35,13 +35,13 @@ export function candidatePathsFor(fileName: string, extraPaths: string[] = []): 
   ];
 }
 
-export function tryLoadConfig(): Partial<RuntimeConfig> | undefined {
+function tryLoadConfig(): Partial<RuntimeConfig> | undefined {
   return firstReadable(candidatePathsFor('config.json'), 'parse error', (path) =>
     JSON.parse(readFileSync(path, 'utf8')),
   );
 }
 
-export function tryLoadIconDataUrl(): string {
+function tryLoadIconDataUrl(): string {
   const builtIcons = [process.cwd(), applicationRoot(), join(applicationRoot(), '..')].map((folder) =>
     join(folder, 'build', 'icon.png'),
   );

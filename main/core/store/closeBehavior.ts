@@ -1,6 +1,6 @@
 import { getSetting } from './settings';
 
-export type CloseBehavior = 'minimize' | 'close-window';
+type CloseBehavior = 'minimize' | 'close-window';
 
 /** What the close button does; read at every close. */
 export function getWindowCloseBehavior(): CloseBehavior {

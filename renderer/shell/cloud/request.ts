@@ -10,7 +10,7 @@ const SIGN_IN_PATHS = ['/auth/login', '/auth/register'];
 const REFRESHABLE = ['Token expired', 'Token not provided'];
 
 /** A renewal that failed without being refused: the request at hand fails, the login stays. */
-export class AuthRefreshTransientError extends Error {
+class AuthRefreshTransientError extends Error {
   override name = 'AuthRefreshTransientError';
 }
 
@@ -24,7 +24,7 @@ export class CloudRefusal extends Error {
   }
 }
 
-export type Method = 'GET' | 'POST' | 'DELETE';
+type Method = 'GET' | 'POST' | 'DELETE';
 
 interface Call {
   method: Method;

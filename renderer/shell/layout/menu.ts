@@ -28,7 +28,7 @@ import type { Component } from 'vue';
 import type { CloudPermissions } from '#common/cloud/account';
 import type { MenuOverrides } from '#common/cloud/site';
 
-export interface NavLeaf {
+interface NavLeaf {
   /** The page's address, and the key of its override */
   path: string;
   label: string;

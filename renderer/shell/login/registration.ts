@@ -1,6 +1,6 @@
 // What a registration must keep to, and how refusals of the cloud read on the login page.
 
-export interface RegistrationForm {
+interface RegistrationForm {
   username: string;
   password: string;
   confirmPassword: string;

@@ -106,7 +106,7 @@ export function hasCap(model: string, capability: ModelCapability, cloudType?: s
   return getModelCaps(model, cloudType).includes(capability);
 }
 
-export interface GroupOptions {
+interface GroupOptions {
   cloudTypeOf?: (model: string) => string | undefined;
   /** Models used for this capability, the latest first */
   usageHints?: string[];

@@ -7,7 +7,7 @@ import { useCloudAuthStore } from './cloudAuth';
 import { useRecordList } from './recordList';
 
 /** The account's cloud models, as one service among the user's own; `models` holds their keys. */
-export interface CloudModelsProvider extends Omit<ModelProvider, 'type'> {
+interface CloudModelsProvider extends Omit<ModelProvider, 'type'> {
   type: 'cloud';
   isCloud: true;
 }

@@ -5,7 +5,7 @@ import type { SiteConfig } from '#common/cloud/site';
 import { cloudPublic } from '../cloud/endpoints';
 import { readStored, writeStored } from '../storage';
 
-export interface CustomerServiceCard {
+interface CustomerServiceCard {
   title: string;
   image_url: string;
   source?: string;
@@ -49,7 +49,7 @@ function readChatDefaultModel(value: unknown) {
   return { provider_id: textOr(provider_id, ''), model_id: textOr(model_id, '') };
 }
 
-export function normalizeCustomerService(value: unknown): CustomerServiceCard | null {
+function normalizeCustomerService(value: unknown): CustomerServiceCard | null {
   const { title, image_url, source, project_key } = fieldsOf(value);
   const card = { title: textOr(title, '').trim(), image_url: textOr(image_url, '').trim() };
   if (!card.title || !card.image_url) return null;

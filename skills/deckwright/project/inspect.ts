@@ -9,7 +9,7 @@ interface Validation {
   warnings: string[];
 }
 
-export interface ProjectInfo extends NameParts {
+interface ProjectInfo extends NameParts {
   path: string;
   exists: boolean;
   svgCount: number;

@@ -1,7 +1,7 @@
 import { computed, type InjectionKey, inject, type Ref } from 'vue';
 
 /** What a `UiField` tells the control inside it: the id its label points to, and its hint and error. */
-export interface FieldContext {
+interface FieldContext {
   id: string;
   describedBy: Ref<string | undefined>;
   invalid: Ref<boolean>;

@@ -5,7 +5,7 @@ import { onBeforeUnmount, type Ref, ref, watch } from 'vue';
  * before it `inert`, and nothing else; so whatever opens later, from wherever, can be used, and the layer beneath
  * stays open.
  */
-export interface LayerOptions {
+interface LayerOptions {
   /** Everything beneath rests while this layer is open. */
   modal: boolean;
   /** Above every other layer, and never inert */

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue';
 
-export interface MessageBoxOptions {
+interface MessageBoxOptions {
   title?: string;
   confirmText?: string;
   cancelText?: string;

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue';
 
-export interface ToastOptions {
+interface ToastOptions {
   kind?: 'success' | 'error' | 'warning' | 'info';
   /** One small button, such as "打开" */
   action?: { label: string; run: () => void };

@@ -1,7 +1,7 @@
 // Starts each node as soon as all that feed it have ended and a place is free. It wakes only when a node settles.
 import type { ScheduledStatus } from '#shell/stores/workflowRun';
 
-export interface Schedule {
+interface Schedule {
   /** Every node of the run, each after its predecessors. Those that are "pending" get their ends written here. */
   statuses: Map<string, ScheduledStatus>;
   predecessors: Map<string, string[]>;

@@ -1,4 +1,4 @@
-export interface DiffLine {
+interface DiffLine {
   /** In both texts, only in the old one, only in the new one */
   sigil: ' ' | '-' | '+';
   text: string;

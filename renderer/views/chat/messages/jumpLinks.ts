@@ -8,7 +8,7 @@ const IN_PATH = `[^\\s<"'${CHINESE_STOPS}]`;
 const PATH = `[A-Z]:\\\\(?:${IN_PATH}|[（【《]${IN_PATH}*[）】》](?=${IN_PATH}*[.\\\\]))+`;
 const LINK = new RegExp(`${PATH}|https?://[^\\s<"')\\]${CHINESE_STOPS}]+`, 'g');
 
-export interface JumpLink {
+interface JumpLink {
   link: string;
   type: 'local' | 'external';
   /** Behind the last character */

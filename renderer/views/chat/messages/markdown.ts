@@ -47,7 +47,7 @@ function prepareInline(source: string): string {
 }
 
 /** Code that fills a whole text or block */
-export interface SoleCode {
+interface SoleCode {
   language: string;
   code: string;
 }

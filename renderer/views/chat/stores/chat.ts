@@ -19,7 +19,7 @@ import {
 } from './sends';
 
 /** Lists that take the place of the agent's own for one message */
-export interface Overrides {
+interface Overrides {
   kbCategoryIds?: string[];
   skillIds?: string[];
   mcpIds?: string[];

@@ -4,7 +4,7 @@ import type { CustomParam, ModelProvider, ModelProviderInput } from '#common/mod
 import { explainJsonError } from '#shell/jsonObject';
 import { DEFAULT_API_BASE, FIXED_MODELS, PROVIDER_TYPES, type ProviderType } from './providerTypes';
 
-export interface ProviderForm {
+interface ProviderForm {
   name: string;
   type: ProviderType;
   api_base: string;
