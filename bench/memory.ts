@@ -30,7 +30,7 @@ async function makeRecords(page: Page, folder: string): Promise<Record<string, s
       ['textInput', 0, 0],
       ['text2img', 400, 0],
     ],
-    edges: [[0, 1, 'text-input']],
+    edges: [[0, 1, 'input']],
   });
   return {
     '/knowledge/:categoryId': `/knowledge/${category.id}`,
@@ -65,7 +65,7 @@ function settled() {
   });
 }
 
-/** Scripts' objects, elements and buffers, once the garbage is gone */
+/** Scripts' objects, elements and buffers, once the garbage is gone. The code that the engine compiles counts too. */
 async function heldMegabytes(devTools: CDPSession): Promise<number> {
   for (let pass = 0; pass < 3; pass++) await devTools.send('HeapProfiler.collectGarbage');
   const { usedSize, embedderHeapUsedSize, backingStorageSize } = await devTools.send('Runtime.getHeapUsage');

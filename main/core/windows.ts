@@ -3,9 +3,15 @@ import type { PushEvents } from '#common/events';
 import type { AskingWindow } from '#common/operations';
 
 const windows = new Set<AskingWindow>();
+let tellOpened = () => {};
+/** For work that must not hold up the start, however long a slow machine takes to bring up the browser. */
+export const firstWindowOpened = new Promise<void>((resolve) => {
+  tellOpened = resolve;
+});
 
 export function registerWindow(window: AskingWindow): void {
   windows.add(window);
+  tellOpened();
 }
 
 /** In the order in which they were opened. */

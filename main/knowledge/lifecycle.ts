@@ -1,5 +1,6 @@
 // What the knowledge base does by itself: when the application starts, and around a move of its files.
 import { registerBackgroundWork, writeBehindGate } from '#main/core/gate';
+import { firstWindowOpened } from '#main/core/windows';
 import { removeChunks } from './library/chunks';
 import { listDocumentIds, markPending } from './library/documents';
 import { forgetVectors, withVectorsOf } from './search/vectorMemory';
@@ -18,7 +19,7 @@ registerBackgroundWork({
 /** Documents whose run was cut short wait again. Resolves when what such a run or a removal left behind is gone. */
 export function startKnowledge(): Promise<void> {
   markPending(listDocumentIds({ statuses: ['processing'] }));
-  preloadSoon();
+  void firstWindowOpened.then(preloadSoon);
   return removeChunks(listDocumentIds({ statuses: ['pending'] })).catch(logFailure);
 }
 
