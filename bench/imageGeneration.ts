@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import sharp from 'sharp';
+import { setCloudPermissions } from '#main/cloud/cloudAccount';
 import { getDatabase } from '#main/core/store/database';
 import { generateImages } from '#main/image/generateImages';
 import { listAllGenerations } from '#main/image/generations';
@@ -78,6 +79,7 @@ export const measurements = [
       const reference = medianTime(5, startAfresh(refImages));
       const service = spawn(process.execPath, ['-e', SERVICE]);
       const api_base = `http://127.0.0.1:${Number((await once(service.stdout, 'data'))[0])}`;
+      setCloudPermissions({ allow_custom_provider: true });
       const provider = createModelProvider({ name: '', type: 'openai', api_base, api_key: '' });
       const order = {
         prompt: '',

@@ -8,6 +8,8 @@ import { pushToAllWindows } from '#main/core/windows';
 const REFRESH_LIMIT_MS = 60_000;
 
 let token: string | null = null;
+/** Every token since the last sign-out */
+const tokensOfLogin = new Set<string>();
 let refreshInFlight: Promise<string | null> | undefined;
 let wasRefused = false;
 
@@ -21,6 +23,13 @@ class CloudTokenRefreshTransientError extends Error {
 
 export function setCloudToken(value?: string | null): void {
   token = value || null;
+  if (token) tokensOfLogin.add(token);
+  else tokensOfLogin.clear();
+}
+
+/** False once the login of that token has ended: what it began never goes on at the cost of a later one. */
+export function isOfCurrentLogin(usedToken: string): boolean {
+  return tokensOfLogin.has(usedToken);
 }
 
 export function getCloudToken(): string | null {
@@ -77,14 +86,14 @@ async function requestNewToken(): Promise<string | null> {
   if (!response.ok) throw new CloudTokenRefreshTransientError(`CLOUD_TOKEN_REFRESH_HTTP_${response.status}`);
   if (typeof answer?.token !== 'string' || !answer.token) return pushedMeanwhile();
   if (token !== startingToken) return token;
-  token = answer.token;
-  pushToAllWindows('cloud:tokenUpdated', { token });
+  setCloudToken(answer.token);
+  pushToAllWindows('cloud:tokenUpdated', { token: answer.token });
   return token;
 }
 
 /** Ends the login in every window. */
 function notifyCloudAuthExpired(reason: string): void {
-  token = null;
+  setCloudToken(null);
   pushToAllWindows('cloud:authExpired', { reason });
 }
 
@@ -93,7 +102,8 @@ function notifyCloudAuthExpired(reason: string): void {
  * `usedToken` is the one that was turned down: where another is held by now, there is nothing to renew.
  */
 export async function renewCloudToken(usedToken: string, reason: string): Promise<string | null> {
-  if (token && token !== usedToken) return token;
+  if (!isOfCurrentLogin(usedToken)) return null;
+  if (token !== usedToken) return token;
   const renewed = await refreshCloudToken();
   // Several calls may have waited for the same refusal, and the user may have signed out: it is told once.
   if (!renewed && token && wasRefused) notifyCloudAuthExpired(reason);

@@ -2,6 +2,7 @@
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import type { ModelProviderInput } from '#common/modelProvider';
+import { setCloudPermissions } from '#main/cloud/cloudAccount';
 import { createModelProvider } from '#main/models/modelProviders';
 import { sendJson, startServer } from './httpServer';
 
@@ -62,14 +63,16 @@ export async function startImageService() {
       service.otherwise = (response, request) => held.push(() => drawn(response, request));
       return held;
     },
-    addProvider: (more: Partial<ModelProviderInput> = {}) =>
-      createModelProvider({
+    addProvider: (more: Partial<ModelProviderInput> = {}) => {
+      setCloudPermissions({ allow_custom_provider: true });
+      return createModelProvider({
         name: '画师',
         type: 'openai_compatible',
         api_base: server.url,
         api_key: SERVICE_KEY,
         ...more,
-      }),
+      });
+    },
   };
   return service;
 }

@@ -1,5 +1,6 @@
 import { isCloudProvider, stripModelId } from '#common/cloud/modelKey';
-import { resolveCloudModelId } from '#main/cloud/cloudAccount';
+import { getAllowCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
+import { isOfCurrentLogin, requireCloudToken } from '#main/cloud/cloudLogin';
 import { writeBehindGate } from '#main/core/gate';
 import { getModelProvider } from '#main/models/modelProviders';
 import { inApiSlot } from '../transport/slots';
@@ -14,8 +15,13 @@ export async function callImageAPI(providerId: string, order: ImageOrder): Promi
   const plain = { ...order, modelId: stripModelId(order.modelId) };
   if (isCloudProvider(providerId)) {
     const { cloudModelId } = resolveCloudModelId(order.modelId, 'image');
-    return inApiSlot(slotWaitMs, () => callCloudImageAPI(plain, cloudModelId));
+    const orderedWith = requireCloudToken();
+    return inApiSlot(slotWaitMs, () => {
+      if (!isOfCurrentLogin(orderedWith)) throw new Error('Cloud login required');
+      return callCloudImageAPI(plain, cloudModelId);
+    });
   }
+  if (!getAllowCustomProvider()) throw new Error('Custom provider is disabled by admin');
   return inApiSlot(slotWaitMs, async () => {
     const provider = await writeBehindGate(() => getModelProvider(providerId)); // it may have gone during the wait
     if (!provider) throw new Error(`Model provider not found: ${providerId}`);

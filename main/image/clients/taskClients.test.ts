@@ -59,6 +59,19 @@ describe('the cloud', () => {
     expect(studio.pauses).toEqual(Array(20).fill(3000));
   });
 
+  test('neither sends what waited nor repeats what was turned down with the login of the next account', async () => {
+    const held: (() => void)[] = [];
+    studio.service.otherwise = (response, request) => held.push(() => expired(response, request));
+    const running = studio.run({ batchCount: 7 });
+    await expect.poll(() => held.length).toBe(6);
+    setCloudToken(null);
+    setCloudToken('another');
+    studio.service.otherwise = drawn;
+    for (const answer of held) answer();
+    expect((await running).at(-1)?.error).toBe('Cloud login required');
+    expect(sent()).toEqual(Array(6).fill('/api/gateway/images/generations Bearer first'));
+  });
+
   test('sends nothing without a login', async () => {
     setCloudToken(null);
     studio.service.otherwise = drawn;

@@ -1,4 +1,5 @@
 // The pages' login token: held in memory, kept in the protected storage and mirrored to the back end.
+import { createEventHook } from '@vueuse/core';
 import { forgetFrame } from '#bridge/page/keptFrame';
 import { LOGIN_SECRET } from '#common/boot';
 import { keepSecret, recallSecret } from '../secrets';
@@ -17,6 +18,11 @@ export function getCloudToken(): string | null {
 export function currentLogin(): number {
   return login;
 }
+
+const loginEnded = createEventHook();
+
+/** At a sign-out, and when the login expires. Work that has not begun ends there, or the next account would pay for it. */
+export const onLoginEnd = loginEnded.on;
 
 function pushToBackEnd() {
   api.cloud.setToken(token).catch((error) => console.warn('[CloudAuth] token push failed:', error));
@@ -52,4 +58,5 @@ export function clearCloudAuth() {
   localStorage.removeItem(USER_KEY);
   forgetFrame(); // it names the account
   pushToBackEnd();
+  void loginEnded.trigger();
 }

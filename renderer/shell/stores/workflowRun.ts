@@ -1,6 +1,7 @@
 // What runs on the canvases, for as long as the pages live. The engine that writes it loads with the canvas pages.
 import { computed, shallowReactive } from 'vue';
 import type { NodeStatus } from '#common/records/canvas';
+import { onLoginEnd } from '../cloud/token';
 
 export type ScheduledStatus = Exclude<NodeStatus, 'idle'> | 'pending';
 
@@ -33,3 +34,5 @@ export function cancelWorkflow(): boolean {
   if (workflowRun.workflowRunning) workflowRun.cancelRequested = true;
   return workflowRun.workflowRunning;
 }
+
+onLoginEnd(cancelWorkflow);

@@ -9,6 +9,7 @@ import type {
   MattingSegmentResult,
   MattingSource,
 } from '#common/records/matting';
+import { onLoginEnd } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 
 /** A run of the cut-out page. Its `id` is a placeholder until the run has ended, and then the task's. */
@@ -65,6 +66,11 @@ export const useMattingStore = defineStore('matting', () => {
     const quota = await api.matting.invoke('fetchCloudQuota').catch(() => null);
     if (request === latestQuota) cloudQuota.value = quota;
   }
+
+  onLoginEnd(() => {
+    latestQuota++;
+    cloudQuota.value = null;
+  });
 
   function updateTask(id: string, patch: Partial<MattingTaskEntry>) {
     const entry = tasks.value.find((each) => each.id === id);

@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue';
 import type { AppendedChatMessage, ChatAttachment, ChatSendRequest } from '#common/chat';
 import type { Conversation, Message, ModelChoice } from '#common/records/conversation';
+import { onLoginEnd } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useApprovalStore } from './approvals';
 import { type ChatDraft, emptyChatDraft } from './drafts';
@@ -227,6 +228,10 @@ export const useChatStore = defineStore('chat', () => {
     approvals.withdraw(conversationId);
     return api.chat.invoke('cancel', conversationId, requestId);
   }
+
+  onLoginEnd(() => {
+    for (const id of streamingConvIds) void cancel(id);
+  });
 
   function appendMessage({ conversationId, requestId, message }: AppendedChatMessage) {
     if (isRequestCanceled(requestId)) return;

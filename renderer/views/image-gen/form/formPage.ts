@@ -1,6 +1,7 @@
-import { onBeforeUnmount, onMounted, type Ref, watch } from 'vue';
+import { onBeforeUnmount, onMounted, type Ref, watch, watchEffect } from 'vue';
 import { warmHintsCache } from '#shell/models/modelUsageHints';
-import { useModelStore } from '#shell/stores/models';
+import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { CLOUD_PROVIDER_ID, useModelStore } from '#shell/stores/models';
 import { usePromptPresetStore } from '#shell/stores/promptPresets';
 import { useImageGenStore } from '../stores/imageGen';
 import type { ModelChoices } from '../stores/modelChoices';
@@ -37,6 +38,18 @@ function useStoredChoices(form: ModelChoices, tier: Ref<string>) {
   };
 }
 
+/** An own service that another account chose leaves the form, but stays stored for that account's return. */
+function dropForbiddenServices(form: ModelChoices) {
+  const account = useCloudAuthStore();
+  watchEffect(() => {
+    // The rights come with the models; until then they are only the defaults.
+    if (!account.models.length || account.permissions.allow_custom_provider) return;
+    for (const { provider, model } of MODEL_SETTINGS) {
+      if (form[provider] && form[provider] !== CLOUD_PROVIDER_ID) Object.assign(form, { [provider]: '', [model]: '' });
+    }
+  });
+}
+
 interface FormPage {
   form: ModelChoices;
   tier: Ref<string>;
@@ -52,6 +65,7 @@ export function useFormPage({ form, tier, load, takeOver }: FormPage) {
   const models = useModelStore();
   const presets = usePromptPresetStore();
   const applyStored = useStoredChoices(form, tier);
+  dropForbiddenServices(form);
   let isShown = true;
 
   async function open() {

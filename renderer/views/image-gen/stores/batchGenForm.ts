@@ -4,6 +4,7 @@ import { messageOf } from '#common/errors';
 import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
 import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import { severalAtATime } from '#common/queues';
+import { currentLogin } from '#shell/cloud/token';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import { useImageGenStore } from './imageGen';
 import { newModelChoices } from './modelChoices';
@@ -104,7 +105,10 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
   async function run(queue: BatchTask[]) {
     batchRunning.value = true;
     for (const task of queue) Object.assign(task, { status: 'pending', error: '' });
-    await severalAtATime(queue, Math.min(concurrency.value, MAX_CONCURRENCY), runOne);
+    const login = currentLogin();
+    await severalAtATime(queue, Math.min(concurrency.value, MAX_CONCURRENCY), async (task) => {
+      if (login === currentLogin()) await runOne(task);
+    });
     batchRunning.value = false;
   }
 

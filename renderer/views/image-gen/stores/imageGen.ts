@@ -3,6 +3,7 @@ import { computed, ref, shallowRef } from 'vue';
 import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
 import type { GenerateImagesOptions, ImageGenProgressEvent, ListedGeneration } from '#common/records/imageGeneration';
+import { onLoginEnd } from '#shell/cloud/token';
 import { translateError } from '#shell/errorMessages';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { isInFlight, listGenerations, PAGE_SIZE } from '../generations';
@@ -99,6 +100,7 @@ export const useImageGenStore = defineStore('imageGen', () => {
   function clearQueue() {
     queue.value = [];
   }
+  onLoginEnd(clearQueue);
 
   const hasId = (id: string) => (item: ListedGeneration) => item.id === id;
 

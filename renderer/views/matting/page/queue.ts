@@ -1,6 +1,7 @@
 import { computed, reactive, ref, shallowRef } from 'vue';
 import type { MattingCloudQuota } from '#common/cloud/gateway';
 import { numberOf } from '#common/loose';
+import { currentLogin } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useLowBalance } from '#shell/widgets/lowBalance';
 import { useMattingStore } from '../mattingStore';
@@ -56,8 +57,9 @@ export function useQueue() {
     if (!ensureBalance(available, estimate.value)) return;
     isCancelled.value = false;
     runImages.value = pendingFiles.value;
+    const login = currentLogin();
     for (const [index, image] of runImages.value.entries()) {
-      if (isCancelled.value) break;
+      if (isCancelled.value || login !== currentLogin()) break;
       runProgress.value = index + 1;
       await cutOut(image);
     }

@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import { messageOf } from '#common/errors';
 import { severalAtATime } from '#common/queues';
+import { currentLogin } from '#shell/cloud/token';
 import { showToast } from '#shell/controls/overlays/toast';
 import { readPicture } from '#shell/pictures/images';
 import { getSystemPrompt, getUserPrompt, isPresetText } from '#shell/pictures/imageToPrompt';
@@ -92,10 +93,11 @@ export const useImage2PromptStore = defineStore('image2prompt', () => {
 
   async function runAll() {
     const queue = tasks.value.filter(isWaiting).map(({ id }) => id);
+    const login = currentLogin();
     await severalAtATime(queue, concurrency.value, async (id) => {
       // A batch of an earlier visit may still be running, and nobody is to pay for a picture twice.
       const task = tasks.value.find((each) => each.id === id);
-      if (task && isWaiting(task)) await runOne(task);
+      if (task && isWaiting(task) && login === currentLogin()) await runOne(task);
     });
   }
 
