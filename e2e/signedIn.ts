@@ -22,10 +22,10 @@ export async function startSignedIn({ env, ...options }: ApplicationOptions = {}
   return { cloud, application, page, stop };
 }
 
-/** Signs in as the stand-in's demo user, by the form. */
-export async function signInByForm(page: Page) {
-  await page.getByLabel('用户名', { exact: true }).fill('demo_user');
-  await page.getByLabel('密码', { exact: true }).fill('demo1234');
+/** Signs in by the form, as the stand-in's demo user unless another is named. */
+export async function signInByForm(page: Page, username = 'demo_user', password = 'demo1234') {
+  await page.getByLabel('用户名', { exact: true }).fill(username);
+  await page.getByLabel('密码', { exact: true }).fill(password);
   await page.getByLabel('密码', { exact: true }).press('Enter');
   await page.getByRole('navigation', { name: '账号与设置' }).waitFor();
 }

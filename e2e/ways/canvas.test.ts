@@ -1,0 +1,66 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startApplication } from '../application';
+import { cardOf, openLayout } from '../canvasPages';
+import { filmOf, videoTaskOf } from './film';
+import { expectPictures, expectPlaying, install, postsTo, WHOLE_WAY_MS, walk } from './walk';
+
+test('text → picture → video → key frames finishes while it is left', { timeout: WHOLE_WAY_MS }, async () => {
+  const { page, cloud } = await install();
+  const { button, click, see, visit } = walk(page);
+  await cloud.control('PATCH /timing', { video_ms: 3_600_000 });
+  const id = await openLayout(page, filmOf('雾中的灯塔'));
+  await click('执行工作流');
+  await visit('/image-gen', 'AI 生图');
+  await button('画布生成中').waitFor();
+  const taskId = await videoTaskOf(page, id);
+  await visit('/video-creations', '视频创作');
+  await see('雾中的灯塔，镜头推近');
+  await cloud.control(`POST /tasks/${taskId}`, { status: 'completed' });
+  await button('画布生成中').waitFor({ state: 'detached' });
+
+  await visit('/my-creations', '图片创作');
+  await expectPictures(page.locator('figure'), 1);
+  await visit('/gallery', '本地图库');
+  await expectPictures(page.locator('figure'), 1);
+  await visit('/video-creations', '视频创作');
+  await page.locator('.video-card', { hasText: '雾中的灯塔' }).click();
+  await expectPlaying(page.getByRole('complementary', { name: '视频详情' }));
+
+  await visit('/canvas', '流式画布');
+  await click('短片');
+  await expectPictures(cardOf(page, '文生图'), 1);
+  await expectPictures(cardOf(page, '关键帧抽取'), 4);
+  await expectPlaying(cardOf(page, '视频结果'));
+});
+
+test('a window is closed during the picture, and again during the video', { timeout: WHOLE_WAY_MS }, async () => {
+  const { page: first, cloud, application } = await install();
+  async function reopenAfter(closing: Page, meanwhile: () => Promise<unknown>) {
+    await Promise.all([closing.waitForEvent('close'), closing.evaluate(() => void api.window.close())]);
+    await meanwhile();
+    await startApplication({ userData: application.userData }).ended; // it asks the running one for its window
+    return application.page();
+  }
+  await cloud.control('PATCH /timing', { image_ms: 3_600_000, video_ms: 3_600_000 });
+  const id = await openLayout(first, filmOf('雾中的灯塔'));
+  await walk(first).click('执行工作流');
+  await application.printed(/Cloud task submitted/);
+
+  const second = await reopenAfter(first, () => cloud.control('PATCH /timing', { image_ms: 0 }));
+  await application.printed(/\[ImageGen\] result/);
+  const again = walk(second);
+  await again.visit('/gallery', '本地图库');
+  await expectPictures(second.locator('figure'), 1);
+  await again.visit(`/canvas/${id}`, '流式画布编辑');
+  await again.click('执行工作流');
+  const taskId = await videoTaskOf(second, id);
+
+  const page = await reopenAfter(second, () => cloud.control(`POST /tasks/${taskId}`, { status: 'completed' }));
+  const { click, visit } = walk(page);
+  await visit(`/canvas/${id}`, '流式画布编辑');
+  await expectPlaying(cardOf(page, '视频结果'));
+  await click('抽取关键帧');
+  await expectPictures(cardOf(page, '关键帧抽取'), 4);
+  expect(await postsTo(cloud, '/api/client/videos/tasks')).toHaveLength(1);
+});
