@@ -8,7 +8,7 @@ const PICTURES = '/api/gateway/images/generations';
 
 test('nothing of an account stays when it signs out amid its work', { timeout: WHOLE_WAY_MS }, async () => {
   const { page, cloud, application } = await install();
-  const { button, click, visit, choose, describePicture } = walk(page);
+  const { button, click, visit, choose, describePicture, startConversation } = walk(page);
   await page.clock.install();
   await cloud.control('PATCH /timing', { video_ms: 3_600_000 });
   const own = {
@@ -19,6 +19,12 @@ test('nothing of an account stays when it signs out amid its work', { timeout: W
     models: ['flux-dev'],
   };
   const provider = await page.evaluate((service) => api.model.invoke('create', service), own);
+
+  await page.evaluate(() => api.bot.invoke('create', { name: '助手' }));
+  const say = await startConversation();
+  await cloud.control('POST /replies', [{ content: '说来话长。'.repeat(300), gap_ms: 10_000 }]);
+  await say('讲个故事');
+  await button('中断当前回复').waitFor();
 
   // A video that its card follows, and a run whose second picture waits for the first.
   const film = await openLayout(page, filmOf('雾中的灯塔'));
@@ -78,7 +84,12 @@ test('nothing of an account stays when it signs out amid its work', { timeout: W
   expect(refused).toMatchObject([{ error: 'Custom provider is disabled by admin' }]);
   expect(await page.evaluate(() => api.cloud.getEmbeddingState())).toMatchObject({ models: [], active: '' });
 
-  await visit('/ai-video', 'AI 视频');
+  await visit('/bots', '智能体');
+  await click('开始对话');
+  await click(/^(讲个故事|New Chat)/);
+  await page.getByRole('article', { name: '你' }).waitFor();
+  expect(await button('中断当前回复').count()).toBe(0);
+
   await visit(`/canvas/${film}`, '流式画布编辑');
   await expect
     .poll(async () => (await storedNodes(page, film))[2]?.data, PATIENT)

@@ -7,8 +7,8 @@ import type { TestCloud } from '#cloud-standin/testing';
 import { type ApplicationOptions, newUserData, noProcessLeft, startApplication } from '../application';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
-export const WHOLE_WAY_MS = 300_000;
-export const PATIENT = { timeout: 30_000 };
+export const WHOLE_WAY_MS = 600_000;
+export const PATIENT = { timeout: 60_000 };
 
 /** An installation for the length of one test, which may restart itself meanwhile. */
 export async function install(options: ApplicationOptions = {}): Promise<SignedIn> {
@@ -37,6 +37,7 @@ export async function afterRestart({ application }: SignedIn, act: () => Promise
 
 /** An error that the page throws fails the test. */
 export function walk(page: Page) {
+  page.setDefaultTimeout(PATIENT.timeout);
   const errors: Error[] = [];
   page.on('pageerror', (error) => errors.push(error));
   onTestFinished(() => expect(errors).toEqual([]));

@@ -1,7 +1,8 @@
 import { onBeforeUnmount, onMounted, type Ref, watch, watchEffect } from 'vue';
+import { isCloudProvider } from '#common/cloud/modelKey';
 import { warmHintsCache } from '#shell/models/modelUsageHints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
-import { CLOUD_PROVIDER_ID, useModelStore } from '#shell/stores/models';
+import { useModelStore } from '#shell/stores/models';
 import { usePromptPresetStore } from '#shell/stores/promptPresets';
 import { useImageGenStore } from '../stores/imageGen';
 import type { ModelChoices } from '../stores/modelChoices';
@@ -45,7 +46,7 @@ function dropForbiddenServices(form: ModelChoices) {
     // The rights come with the models; until then they are only the defaults.
     if (!account.models.length || account.permissions.allow_custom_provider) return;
     for (const { provider, model } of MODEL_SETTINGS) {
-      if (form[provider] && form[provider] !== CLOUD_PROVIDER_ID) Object.assign(form, { [provider]: '', [model]: '' });
+      if (form[provider] && !isCloudProvider(form[provider])) Object.assign(form, { [provider]: '', [model]: '' });
     }
   });
 }

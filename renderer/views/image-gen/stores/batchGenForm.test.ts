@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { clearCloudAuth } from '#shell/cloud/token';
 import { useBatchGenFormStore } from './batchGenForm';
 import { record, startBackEnd } from './testing';
 
@@ -31,6 +32,14 @@ test('two tasks run side by side, each with the form of its moment, and the next
   void form.startAll();
   expect(states()).toEqual(['done', 'generating', 'generating', 'pending']);
   expect(form.canStart).toBe(false);
+});
+
+test('what has not begun at a sign-out waits for another start', async () => {
+  const run = form.startAll();
+  clearCloudAuth();
+  for (const { resolve } of backEnd.calls) resolve([record('a')]);
+  await run;
+  expect(states()).toEqual(['done', 'done', 'pending']);
 });
 
 test('a task that was removed while the user was asked is not tried again', async () => {
