@@ -242,6 +242,20 @@ test('a video of the computer gives its own frames, each with an output, and a p
   expect((await dataOf(id, 'imageResult'))?.result_path).toBe(stills[3]?.path);
   expect((await dataOf(id, 'videoReverse'))?.result).toBeTruthy();
 
+  // The fourth of five frames has the file name of the fourth of four.
+  const shownResult = () =>
+    page.getByRole('img', { name: '图片结果' }).evaluate(async (picture: HTMLImageElement) => {
+      await picture.decode();
+      const context = new OffscreenCanvas(32, 32).getContext('2d');
+      context?.drawImage(picture, 0, 0, 32, 32);
+      return context?.getImageData(0, 0, 32, 32).data.join();
+    });
+  const oldFrame = await shownResult();
+  await frames.getByLabel('帧数').fill('5');
+  await button('抽取关键帧').click();
+  await frames.getByText('5 帧').waitFor();
+  await expect.poll(shownResult, SLOWLY).not.toBe(oldFrame);
+
   await choose(frames, '抽帧方式', '仅首尾帧');
   await button('抽取关键帧').click();
   await frames.getByText('2 帧').waitFor();

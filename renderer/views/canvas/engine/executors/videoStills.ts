@@ -2,6 +2,7 @@
 
 import { numberOf } from '#common/loose';
 import { clamp } from '#common/numbers';
+import { noteReplacedFiles } from '../../project/pictureUrls';
 import { type Executor, type Job, markRunning } from '../executor';
 import { getUpstreamVideo } from '../upstream';
 import { askVisionModel, findVisionModel } from './vision';
@@ -59,6 +60,7 @@ export const executeVideoFramesNode: Executor = async (job) => {
   if (!open.getNode(node.id)) return; // deleted meanwhile: nothing would ever remove its files
   const named = extracted.map((frame, index) => ({ ...frame, id: frameIdFor(mode, index) }));
   const paths = await saveInPortions(job, named);
+  noteReplacedFiles(node.id);
   const frames = named.map(({ id, time }) => ({ id, time, path: paths.get(id) ?? '' })).filter(({ path }) => path);
   await open.patchNodeData(node.id, { status: 'done', frames });
 };

@@ -1,0 +1,19 @@
+// New key frames get the file names of the old ones, and a page goes on showing what it once loaded from an address.
+import { shallowReactive } from 'vue';
+import { storedFileUrl } from '#common/localFile';
+import { referenceUrl } from '#shell/pictures/shownReference';
+
+/** For each node, how often its files were replaced while these pages live */
+const versions = shallowReactive(new Map<string, number>());
+
+/** Every card that shows a file of this node loads it again. */
+export function noteReplacedFiles(nodeId: string): void {
+  versions.set(nodeId, (versions.get(nodeId) ?? 0) + 1);
+}
+
+/** The address under which a card shows a picture of the canvas */
+export function pictureUrl(image: string): string {
+  const owner = /^canvas\/[^/]+\/([^_]+)_/.exec(image)?.[1];
+  const v = owner && versions.get(owner);
+  return v ? storedFileUrl(image, { v }) : referenceUrl(image);
+}
