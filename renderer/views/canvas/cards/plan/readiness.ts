@@ -15,7 +15,7 @@ export function describeReferences(open: OpenProject, nodeId: string): string {
 export function findDisableReason(open: OpenProject, nodeId: string, data: NodeData): string {
   const { project } = open;
   const created = countCreatedNodes(open, data);
-  if (created && data.status === 'done') return `已展开 ${created} 个节点，避免重复创建`;
+  if (created) return `已展开 ${created} 个节点，避免重复创建`;
   if (!project.text_provider_id || !project.text_model_id) return '请先在画布设置中配置文本模型';
   if (!project.image_provider_id || !project.image_model_id) return '请先在画布设置中配置生图模型';
   const hasDemand = textOf(data.instruction).trim() || getUpstreamData(open, nodeId).demandTexts.length;

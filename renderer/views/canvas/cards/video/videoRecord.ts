@@ -2,17 +2,8 @@ import { onScopeDispose } from 'vue';
 import type { NodeData } from '#common/records/canvas';
 import type { VideoGeneration } from '#common/records/videoGeneration';
 import { tellFailure } from '#shell/tellFailure';
-import { writeForTask } from '../../engine/video/following';
+import { WITHOUT_VIDEO, writeForTask } from '../../engine/video/following';
 import type { OpenProject } from '../../project/openProject';
-
-const WITHOUT_VIDEO: NodeData = {
-  status: 'idle',
-  error: '',
-  cloud_task_id: '',
-  result_path: '',
-  video_url: '',
-  cover_url: '',
-};
 
 /** Keeps a node in step with its video in the library: the file arrives after the task's end, and may be deleted there. */
 export function followVideoRecord(open: OpenProject, nodeId: string): void {

@@ -60,6 +60,7 @@ function setUp(data: NodeData = {}, pictures: Record<string, string> = PICTURES)
   const { open } = project;
   return {
     ...{ open, cloud, refresh, video, services, refreshBalances },
+    operations: project.operations,
     stored: () => project.stored('video'),
     runAlone: () => executeSingleNode(open, 'video', services),
     /** Answers once the run waits for the task. */
@@ -130,6 +131,50 @@ test('a task is submitted once, holds its project, bears failures, and is follow
     0,
     undefined,
   ]);
+});
+
+test('a refused submission leaves the earlier video on its node', async () => {
+  const earlier = { cloud_task_id: 'old', result_path: 'old.mp4' };
+  const { runAlone, video, stored } = setUp({ ...earlier, status: 'done' });
+  video.submitTask.mockRejectedValueOnce(new CloudRefusal('余额不足', 402));
+  await runAlone();
+  expect(stored()).toMatchObject({ ...earlier, error: '余额不足' });
+  await runAlone();
+  expect(stored()).toMatchObject({ cloud_task_id: 'task', result_path: '' });
+});
+
+test('a paid task reaches the library when its node cannot be written', async () => {
+  const { runAlone, video, operations } = setUp();
+  video.submitTask.mockImplementationOnce(async () => {
+    operations.updateNode = () => Promise.reject(new Error('写入失败'));
+    return { task: { id: 'task' } };
+  });
+  await expect(runAlone()).rejects.toThrow('写入失败');
+  expect(video.syncTask).toHaveBeenCalledOnce();
+});
+
+test('a finished video is reported until the library has heard of it, and the run does not wait for that', async () => {
+  const { startRun, cloud, video } = setUp({}, {});
+  const { result } = await startRun();
+  cloud.says = { status: 'completed' };
+  video.syncTask.mockClear().mockRejectedValueOnce(new Error('磁盘已满'));
+  await tick();
+  expect((await result).ok).toBe(true);
+  await tick(60_000);
+  expect(video.syncTask).toHaveBeenCalledTimes(2);
+});
+
+test('a task that a run gave up waiting for is taken up after a restart, and not submitted again', async () => {
+  const { open, services, cloud, runAlone, video, stored } = setUp({
+    status: 'error',
+    error: '视频生成超时',
+    cloud_task_id: 'old',
+  });
+  resumeVideoTasks(open, services);
+  await runAlone();
+  cloud.says = { status: 'completed' };
+  await tick();
+  expect([stored()?.status, video.submitTask.mock.calls]).toEqual(['done', []]);
 });
 
 test('a poll does not bring back a video that was deleted while it was under way', async () => {

@@ -8,7 +8,13 @@ import { resolveRefImages } from '../../project/canvasImages';
 import type { Executor, Job } from '../executor';
 import { getUpstreamImagesByHandle, upstreamTextOr } from '../upstream';
 import { selectionOf } from '../video/catalog';
-import { findFollowedTask, followVideoTask, syncVideoRecordForNode } from '../video/following';
+import {
+  findFollowedTask,
+  followVideoTask,
+  syncVideoRecordForNode,
+  TIMED_OUT,
+  WITHOUT_VIDEO,
+} from '../video/following';
 
 const RUN_WAIT_MS = 30 * 60_000;
 
@@ -78,18 +84,22 @@ async function prepareRequest(job: Job): Promise<VideoTaskRequest> {
 async function submit(job: Job): Promise<void> {
   const { node, open, services } = job;
   const request = await prepareRequest(job);
-  const nothingYet = { error: '', cloud_task_id: '', result_path: '', video_url: '', cover_url: '' };
-  await open.patchNodeData(node.id, { ...nothingYet, sku_key: request.sku_key, status: 'running', progress: 1 });
+  await open.patchNodeData(node.id, { sku_key: request.sku_key, status: 'running', error: '', progress: 1 });
   if (!open.getNode(node.id)) return; // deleted during the uploads: nobody would see what is paid for
 
   const { task } = await services.video.submitTask(request);
   if (!task?.id) throw new Error('视频任务提交失败');
-  await open.patchNodeData(node.id, {
-    cloud_task_id: task.id,
-    status: 'running',
-    progress: Number(task.progress) || 1,
-  });
-  await syncVideoRecordForNode(job, task);
+  try {
+    // The earlier video goes only now, so that a refusal leaves it on the card.
+    await open.patchNodeData(node.id, {
+      ...WITHOUT_VIDEO,
+      cloud_task_id: task.id,
+      status: 'running',
+      progress: Number(task.progress) || 1,
+    });
+  } finally {
+    await syncVideoRecordForNode(job, task); // it is paid for: the library learns of it even if the node cannot
+  }
   if (open.getNode(node.id)) void followVideoTask(job, task.id);
 }
 
@@ -100,7 +110,7 @@ async function waitVideoTaskTerminal({ services }: Job, ending: Promise<string>)
     const endIfStopped = (isStopped: boolean) => isStopped && resolve('');
     stopWatching = watch(() => workflowRun.cancelRequested, endIfStopped, { immediate: true });
   });
-  const tooLong = services.clock.wait(RUN_WAIT_MS).then(() => '视频生成超时');
+  const tooLong = services.clock.wait(RUN_WAIT_MS).then(() => TIMED_OUT);
   const failure = await Promise.race([ending, stopped, tooLong]);
   stopWatching();
   if (failure) throw new Error(failure);

@@ -26,6 +26,7 @@ export const executeMatting: Executor = async (job) => {
 
   const dataDir = await services.getDataDir();
   const localPath = `${dataDir}/${await toStoredPath(job, image)}`;
+  if (!open.getNode(node.id)) return; // deleted meanwhile: nobody would see what is paid for
   const result = await services
     .segment({
       localPath,

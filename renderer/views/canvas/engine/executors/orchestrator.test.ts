@@ -63,6 +63,10 @@ test('a plan is filled up, cleaned and laid out once, and none of its pictures i
   expect(sourcesOf(images[6]?.id)).toEqual([texts[6]?.id, 'back', 'front', images[5]?.id]);
   expect(stored('plan')?.outputContent).toMatch(/^主图（4 张）\n1\. 正面\n茶壶。晨光\n2\. .*\n\n详情图（3 张）\n1\. /s);
 
+  await open.patchNodeData('plan', { status: 'skipped' }); // as a stopped run leaves it
+  await run();
+  expect([ofType('text2img').length, stored('plan')?.status]).toEqual([7, 'done']);
+
   for (const { id } of [...texts, ...images]) await open.removeNode(id);
   await run();
   expect(ofType('text2img')).toHaveLength(7);

@@ -53,7 +53,8 @@ async function generateQuickPlan(job: Job, model: ModelChoice, settings: QuickSe
 
 export const executeQuickOrchestrator: Executor = async (job) => {
   const { node, open, services } = job;
-  if (node.data.status === 'done' && countCreatedNodes(open, node.data)) return; // it is not laid out twice
+  // Never laid out twice, also when a run has since passed the node over: every picture would be paid for twice.
+  if (countCreatedNodes(open, node.data)) return open.patchNodeData(node.id, { status: 'done', error: '' });
   await open.patchNodeData(node.id, { status: 'running', error: '', outputContent: '' });
   const model = requireModel(open.project, 'text');
   requireModel(open.project, 'image');

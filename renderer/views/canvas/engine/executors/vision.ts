@@ -30,6 +30,7 @@ export async function askVisionModel(
   model: ModelChoice,
   question: Omit<Question, 'withoutImage'> & { urls: string[] },
 ) {
+  if (!open.getNode(node.id)) return; // deleted while its pictures were prepared: nobody would see what is paid for
   const pictures = question.urls.map((url) => ({ type: 'image_url' as const, image_url: { url } }));
   const reply = await services.callModel(model, [
     { role: 'system', content: question.systemPrompt },

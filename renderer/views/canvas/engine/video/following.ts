@@ -11,6 +11,18 @@ type Place = Pick<Job, 'node' | 'open' | 'services'>;
 /** Settles with the task's end: with "" when the video is there, and otherwise with the reason. */
 type Ending = Promise<string>;
 
+/** The error of a node that a run has given up waiting for. Its task goes on. */
+export const TIMED_OUT = '视频生成超时';
+
+export const WITHOUT_VIDEO: NodeData = {
+  status: 'idle',
+  error: '',
+  cloud_task_id: '',
+  result_path: '',
+  video_url: '',
+  cover_url: '',
+};
+
 /** The task that each node follows */
 const followed = new WeakMap<CanvasNode, { taskId: string; ending: Ending }>();
 
@@ -19,14 +31,17 @@ function mapVideoNodeStatus({ status }: CloudVideoTask): NodeStatus {
   return status === 'failed' || status === 'canceled' ? 'error' : 'running';
 }
 
-/** Never fails: the node is written without a record too. A video whose node is gone belongs to the library alone. */
+/**
+ * Answers the record, null when the user has deleted it, and nothing when the library failed: the node is written
+ * all the same. A video whose node is gone belongs to the library alone.
+ */
 export async function syncVideoRecordForNode({ node, open, services }: Place, task: CloudVideoTask) {
   const owner = open.getNode(node.id) && { canvasProjectId: open.project.id, canvasNodeId: node.id };
   try {
     return await services.video.syncTask({ ...buildSyncPayload(task), ...owner });
   } catch (error) {
     console.warn('[Canvas] A video task was not mirrored:', error);
-    return null;
+    return undefined;
   }
 }
 
@@ -39,14 +54,19 @@ export function writeForTask(
   return open.patchNodeData(node.id, (data) => (data.cloud_task_id === taskId ? changes(data) : {}));
 }
 
-/** Answers as an `Ending` does, or nothing while the task goes on. */
-async function applyReport(place: Place, taskId: string, report: TaskReport): Promise<string | undefined> {
+interface Outcome {
+  /** As an `Ending` has it; nothing while the task goes on */
+  ending?: string;
+  asksAgain?: boolean;
+}
+
+async function applyReport(place: Place, taskId: string, report: TaskReport): Promise<Outcome> {
   const { node, open, services } = place;
-  if (open.getNode(node.id)?.data.cloud_task_id !== taskId) return '视频任务已被删除';
+  if (open.getNode(node.id)?.data.cloud_task_id !== taskId) return { ending: '视频任务已被删除' };
   if ('unknown' in report) {
     // The id stays: the task may be another account's, and is asked for again when the project is next opened.
     await writeForTask(place, taskId, () => ({ status: 'idle', error: '' }));
-    return report.unknown;
+    return { ending: report.unknown };
   }
 
   const { task } = report;
@@ -61,8 +81,11 @@ async function applyReport(place: Place, taskId: string, report: TaskReport): Pr
     cover_url: record?.cover_url || task.result?.cover_url || data.cover_url || '',
     result_path: record?.local_path || data.result_path || '',
   }));
-  if (status === 'done') services.refreshBalances();
-  return status === 'running' ? undefined : error;
+  if (status === 'running') return { asksAgain: true };
+  if (status === 'error') return { ending: error };
+  services.refreshBalances();
+  // Only the library saves the video, and the cloud keeps it for a day: it is reported until the library has heard.
+  return { ending: '', asksAgain: record === undefined };
 }
 
 /** The end of the task that the node names, while that task is followed */
@@ -77,12 +100,13 @@ export function followVideoTask(place: Place, taskId: string): Ending {
   const release = open.hold(node.id);
   const ending: Ending = new Promise((end) => {
     services.video.poller.register(taskId, async (report) => {
-      const outcome = await applyReport(place, taskId, report);
-      if (outcome === undefined) return true;
-      if (followed.get(node)?.taskId === taskId) followed.delete(node);
-      release();
-      end(outcome);
-      return false;
+      const { ending, asksAgain = false } = await applyReport(place, taskId, report);
+      if (!asksAgain) release();
+      if (ending !== undefined) {
+        if (followed.get(node)?.taskId === taskId) followed.delete(node);
+        end(ending);
+      }
+      return asksAgain;
     });
   });
   followed.set(node, { taskId, ending });
@@ -92,8 +116,9 @@ export function followVideoTask(place: Place, taskId: string): Ending {
 /** Takes up the tasks that were unfinished when the application last ended, and asks for their states at once. */
 export function resumeVideoTasks(open: OpenProject, services: EngineServices): void {
   for (const node of open.nodes) {
-    const { cloud_task_id: taskId, status } = node.data;
-    if (node.type !== 'aiVideo' || !taskId || status === 'done' || status === 'error') continue;
+    const { cloud_task_id: taskId, status, error } = node.data;
+    const hasEnded = status === 'done' || (status === 'error' && error !== TIMED_OUT);
+    if (node.type !== 'aiVideo' || !taskId || hasEnded) continue;
     if (!open.isWorkingOn(node.id)) void followVideoTask({ node, open, services }, taskId);
     void services.video.poller.pokeOnce(taskId);
   }
