@@ -1,6 +1,5 @@
 import { useVueFlow } from '@vue-flow/core';
 import { useCountdown } from '@vueuse/core';
-import { nextTick } from 'vue';
 import type { NodePosition } from '#common/records/canvas';
 import { showToast } from '#shell/controls/overlays/toast';
 import { anyRunning } from '#shell/stores/workflowRun';
@@ -18,13 +17,21 @@ export function useAutoLayout(open: OpenProject) {
   let snapshot: NodePosition[] = [];
 
   /** In place: to make the cards anew would take as long as opening the project, and lose what is half typed. */
-  async function moveTo(positions: NodePosition[]) {
-    await open.updateNodePositions(positions);
+  function place(positions: readonly NodePosition[]) {
     for (const { id, position_x: x, position_y: y } of positions) {
       const card = flow.findNode(id);
       if (card) card.position = { x, y };
     }
-    await nextTick();
+  }
+
+  /** The cards move while the back end writes, and go back if that fails. */
+  async function moveTo(positions: NodePosition[]) {
+    const saved = open.updateNodePositions(positions);
+    place(positions);
+    await saved.catch((error) => {
+      place(open.nodes);
+      throw error;
+    });
     void flow.fitView({ padding: 0.2, maxZoom: 1, duration: 300 });
   }
 

@@ -2,6 +2,7 @@
 import { promiseTimeout } from '@vueuse/core';
 import { encodeAsDataUri } from '#shell/pictures/pictureWorker';
 import { referenceUrl } from '#shell/pictures/shownReference';
+import { POOL_SIZE } from '#shell/pictures/workerPool';
 import { computeTimes, type FrameOptions } from './frameTimes';
 
 export const UNREADABLE_VIDEO = '无法加载视频（格式不支持或文件损坏）';
@@ -91,15 +92,15 @@ async function readDuration(video: HTMLVideoElement): Promise<number> {
 }
 
 async function drawFrames(video: HTMLVideoElement, times: number[]) {
-  const context = new OffscreenCanvas(video.videoWidth || 1280, video.videoHeight || 720).getContext('2d');
+  const surface = new OffscreenCanvas(video.videoWidth || 1280, video.videoHeight || 720);
+  const context = surface.getContext('2d', { willReadFrequently: true }); // every frame is read back
   if (!context) throw new Error('无法创建画布上下文');
-  const { canvas } = context;
   const frames: Promise<{ time: number; dataUrl: string }>[] = [];
   for (const time of times) {
-    // Workers encode the earlier frames meanwhile; no more than two wait for them, since each is as large as the video.
-    await Promise.all([seekTo(video, time), frames.at(-2)]);
-    context.drawImage(video, 0, 0, canvas.width, canvas.height);
-    const frame = encodeAsDataUri(canvas).then((dataUrl) => ({ time, dataUrl }));
+    // Workers encode the earlier frames meanwhile; none waits for a worker, since each is as large as the video.
+    await Promise.all([seekTo(video, time), frames.at(-POOL_SIZE)]);
+    context.drawImage(video, 0, 0, surface.width, surface.height);
+    const frame = encodeAsDataUri(surface).then((dataUrl) => ({ time, dataUrl }));
     frame.catch(() => {}); // it is awaited later
     frames.push(frame);
   }
