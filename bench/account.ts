@@ -1,14 +1,9 @@
 // Entering the user centre, also with very many models, and how soon a payment shows.
-import { openAddress, type SignedIn, startSignedIn } from '#e2e/signedIn';
-import { longestTaskOf } from './tools';
+import { openAddress, type SignedIn } from '#e2e/signedIn';
+import { inApplication, longestTaskOf } from './tools';
 
 const MODELS = 500;
 const CLOUD_DELAY_MS = 5000;
-
-async function inApplication(run: (running: SignedIn) => Promise<number>): Promise<number> {
-  const running = await startSignedIn();
-  return run(running).finally(running.stop);
-}
 
 /** Runs in the page. Answers how long it took until the balances were painted. */
 async function enterUserCenter(): Promise<number> {

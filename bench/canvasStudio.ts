@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { storedFileUrl } from '#common/localFile';
 import { root } from '#e2e/application';
-import { answerDialog, openLayout, storedEdges, storedNodes } from '#e2e/canvasPages';
+import { openLayout, storedEdges, storedNodes } from '#e2e/canvasPages';
 import { type SignedIn, startSignedIn } from '#e2e/signedIn';
 import { addScript, largeLayout } from './canvas/setUp';
 import { arrange, extractAlone, extractOnCard } from './canvas/studioInPage';
@@ -51,7 +51,7 @@ async function extracting(running: SignedIn): Promise<Round> {
     ],
     edges: [[0, 1, 'video-input']],
   });
-  answerDialog(running, join(root, 'cloud-standin/files/video.mp4'));
+  running.application.answerDialogs(join(root, 'cloud-standin/files/video.mp4'));
   await page.getByText('点击或拖入视频').click();
   await page.locator('video').waitFor();
   return async () => {

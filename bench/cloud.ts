@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createInterface } from 'node:readline';
 import { startTestCloud } from '#cloud-standin/testing';
-import { median } from './tools';
+import { durationOf, median } from './tools';
 
 const BARE_SERVER = `
   import { createServer } from 'node:http';
@@ -15,11 +15,7 @@ const ANSWER_LENGTH = 400_000;
 
 async function medianTime(times: number, run: () => Promise<unknown>): Promise<number> {
   const durations: number[] = [];
-  for (let index = 0; index < times; index++) {
-    const start = performance.now();
-    await run();
-    durations.push(performance.now() - start);
-  }
+  for (let index = 0; index < times; index++) durations.push(await durationOf(run));
   return median(durations);
 }
 

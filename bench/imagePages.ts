@@ -23,7 +23,7 @@ async function inApplication<Result>(photos: number, run: (page: Page) => Promis
   try {
     const folder = join(application.userData, '..');
     writeFileSync(join(folder, 'photo.jpg'), await photo(4000, 3000));
-    writeFileSync(join(folder, 'dialogs.json'), JSON.stringify([Array(photos).fill(join(folder, 'photo.jpg'))]));
+    application.answerDialogs(Array(photos).fill(join(folder, 'photo.jpg')));
     page.setDefaultTimeout(180_000);
     return await run(page);
   } finally {

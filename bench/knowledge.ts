@@ -1,8 +1,7 @@
 // The measurements build on each other: the first fills the store, and the removal empties it.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { setImmediate, setTimeout } from 'node:timers/promises';
+import { setImmediate } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { getDatabase } from '#main/core/store/database';
@@ -13,7 +12,7 @@ import { searchKeyword, searchSimilar } from '#main/knowledge/search/search';
 import { forgetVectors, withVectorsOf } from '#main/knowledge/search/vectorMemory';
 import { readJson, sendJson, startServer } from '#main/testing/httpServer';
 import { createTestWindow } from '#main/testing/window';
-import { median, medianTime, useTemporaryStore } from './tools';
+import { durationOf, longestBlock, median, medianTime, useTemporaryStore } from './tools';
 
 const DOCUMENTS = 500;
 const CHUNKS = 50_000;
@@ -53,22 +52,6 @@ function getLibrary() {
 
 const storedVectors = () => getDatabase().prepare<[], Buffer>('SELECT embedding FROM vector_chunks').pluck().iterate();
 
-async function timeOf(run: () => unknown): Promise<number> {
-  const start = performance.now();
-  await run();
-  return performance.now() - start;
-}
-
-async function longestBlock(run: () => Promise<unknown>): Promise<number> {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
-  await setTimeout(10); // it counts from its first tick, and a block ends with the next
-  await run();
-  await setTimeout(10);
-  delay.disable();
-  return delay.max / 1e6;
-}
-
 /** What JavaScript and WebAssembly hold once the garbage is gone */
 async function heldBytes(): Promise<number> {
   setFlagsFromString('--expose-gc');
@@ -106,7 +89,7 @@ export const measurements = [
     async run() {
       const { ids } = getLibrary();
       forgetVectors();
-      const value = await timeOf(() => withVectorsOf(ids, () => {}));
+      const value = await durationOf(() => withVectorsOf(ids, () => {}));
       const reference = medianTime(1, () => {
         for (const _ of storedVectors());
       });
@@ -122,7 +105,7 @@ export const measurements = [
       for (const blob of storedVectors()) new Uint8Array(all.buffer).set(blob, row++ * DIM * 4);
       const queries = Array.from({ length: 21 }, randomVector);
       const times: number[] = [];
-      for (const query of queries) times.push(await timeOf(() => searchSimilar(query, ids, { threshold: 0 })));
+      for (const query of queries) times.push(await durationOf(() => searchSimilar(query, ids, { threshold: 0 })));
       const reference = median(queries.map((query) => medianTime(1, () => plainLoop(all, query))));
       return { value: median(times), reference, unit: 'ms', aim: 'at most a quarter' };
     },

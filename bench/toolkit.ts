@@ -1,4 +1,5 @@
 // The local picture tools with photos of 12 megapixels, beside bare workers in the same window.
+
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,6 +9,7 @@ import { storedFileUrl } from '#common/localFile';
 import { root } from '#e2e/application';
 import { startSignedIn } from '#e2e/signedIn';
 import { driveToolkit } from '#e2e/toolkit';
+import { durationOf, longestTaskOf } from './tools';
 
 type Toolkit = ReturnType<typeof driveToolkit>;
 
@@ -73,16 +75,10 @@ async function inBareWorker(page: Page, paths: string[], body: string): Promise<
   );
 }
 
-async function timeOf(run: () => Promise<unknown>) {
-  const start = performance.now();
-  await run();
-  return performance.now() - start;
-}
-
 const loading = () =>
   withPhotos(20, async (page, toolkit, paths) => {
     await toolkit.clickCard('格式转换');
-    const value = await timeOf(async () => {
+    const value = await durationOf(async () => {
       await toolkit.choose(paths);
       await page.getByText('20 张').waitFor();
     });
@@ -96,7 +92,7 @@ const gif = () =>
   withPhotos(30, async (page, toolkit, paths) => {
     await toolkit.openTool('GIF 制作', paths);
     await page.getByLabel('输出尺寸').fill('1020');
-    const value = await timeOf(async () => {
+    const value = await durationOf(async () => {
       await toolkit.click('保存到图库');
       await page.getByLabel('文件名').waitFor();
     });
@@ -116,15 +112,7 @@ const gif = () =>
 
 /** Tasks below 50 ms are not reported, and count as 0. */
 async function longestTask(page: Page, run: () => Promise<unknown>) {
-  const seen = await page.evaluateHandle(() => {
-    const durations = [0];
-    new PerformanceObserver((list) => durations.push(...list.getEntries().map(({ duration }) => duration))).observe({
-      type: 'longtask',
-    });
-    return durations;
-  });
-  await run();
-  return { value: Math.max(...(await seen.jsonValue())), unit: 'ms', aim: 'at most 200 ms' };
+  return { value: await longestTaskOf(page, run), unit: 'ms', aim: 'at most 200 ms' };
 }
 
 const everyKindOfWork = () =>

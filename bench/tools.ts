@@ -1,7 +1,10 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { type SignedIn, startSignedIn } from '#e2e/signedIn';
 import { provideSeeders } from '#main/core/store/database';
 import { runSeeders } from '#main/seeders';
 
@@ -42,7 +45,7 @@ export function compareTimes(times: number, run: () => void, referenceRun: () =>
 }
 
 /** The browser tells only of tasks above 50 ms, so 0 stands for none of those. */
-export async function longestTaskOf(page: Page, work: () => Promise<void>) {
+export async function longestTaskOf(page: Page, work: () => Promise<unknown>) {
   const durations = await page.evaluateHandle(() => {
     const seen = [0];
     new PerformanceObserver((list) => seen.push(...list.getEntries().map(({ duration }) => duration))).observe({
@@ -52,4 +55,26 @@ export async function longestTaskOf(page: Page, work: () => Promise<void>) {
   });
   await work();
   return Math.max(...(await durations.jsonValue()));
+}
+
+export async function longestBlock(run: () => Promise<unknown>): Promise<number> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  await setTimeout(10); // it counts from its first tick, and a block ends with the next
+  await run();
+  await setTimeout(10);
+  delay.disable();
+  return delay.max / 1e6;
+}
+
+/** How long work that has to be waited for takes, in milliseconds */
+export async function durationOf(run: () => unknown): Promise<number> {
+  const start = performance.now();
+  await run();
+  return performance.now() - start;
+}
+
+export async function inApplication<Result>(run: (running: SignedIn) => Promise<Result>): Promise<Result> {
+  const running = await startSignedIn();
+  return run(running).finally(running.stop);
 }

@@ -7,12 +7,12 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { storedFileUrl } from '#common/localFile';
 import { root } from '#e2e/application';
-import { openAddress, type SignedIn, startSignedIn } from '#e2e/signedIn';
+import { openAddress } from '#e2e/signedIn';
 import { sendRequest } from '#main/core/http';
 import { startServer } from '#main/testing/httpServer';
 import { videoGenOperations as videos } from '#main/video/operations';
 import { finishedTask } from '#main/video/testing';
-import { medianTime, useTemporaryStore } from './tools';
+import { inApplication, medianTime, useTemporaryStore } from './tools';
 
 const MB = 1024 * 1024;
 const LISTED = 20;
@@ -62,11 +62,6 @@ function videoOf(bytes: number): Buffer {
   filler.writeUInt32BE(filler.length);
   filler.write('free', 4);
   return Buffer.concat([video, filler]);
-}
-
-async function inApplication<Result>(run: (running: SignedIn) => Promise<Result>): Promise<Result> {
-  const running = await startSignedIn();
-  return run(running).finally(running.stop);
 }
 
 async function fillLibrary(page: Page) {

@@ -2,6 +2,7 @@ import { createRequire } from 'node:module';
 import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { chooseIn } from './choosing';
 import { openAddress, type SignedIn, signInByForm, startSignedIn } from './signedIn';
 
 const qrcode: {
@@ -28,10 +29,7 @@ const counts = (things: Locator, count: number) => expect.poll(() => things.coun
 const refuse = (path: string, times?: number) =>
   running.cloud.control('POST /rules', { match: { path }, times, then: { status: 500, body: { error: '服务繁忙' } } });
 
-async function choose(select: string, option: string, within: Page | Locator = page) {
-  await within.getByRole('combobox', { name: select, exact: true }).click();
-  await page.getByRole('option', { name: option, exact: true }).click();
-}
+const choose = (select: string, option: string, within: Page | Locator = page) => chooseIn(within, select, option);
 
 async function requestsTo(path: string): Promise<{ path: string; query: object; body: object }[]> {
   return (await running.cloud.control(`GET /requests?path=/api/client/${path}`)).requests;

@@ -30,6 +30,8 @@ export interface Application {
   printed(pattern: RegExp): Promise<RegExpMatchArray>;
   /** The page in its window. */
   page(): Promise<Page>;
+  /** Replaces the answers of the dialogs to come; it must have been started with `dialogs`. */
+  answerDialogs(...answers: unknown[]): void;
   /** Settles with the exit code. */
   ended: Promise<number | null>;
   /** Ends it, and removes its folders when they were made for it. */
@@ -63,7 +65,8 @@ export function startApplication(options: ApplicationOptions = {}): Application 
   const userData = options.userData ?? newUserData();
   rmSync(debuggingPortFile(userData), { force: true }); // an earlier start's port is no longer open
   const answers = join(userData, '..', 'dialogs.json');
-  if (options.dialogs) writeFileSync(answers, JSON.stringify(options.dialogs));
+  const answerDialogs = (...list: unknown[]) => writeFileSync(answers, JSON.stringify(list));
+  if (options.dialogs) answerDialogs(...options.dialogs);
   const child = spawn(
     options.node ?? process.execPath,
     [options.program ?? join(root, 'build/main/start.js'), ...(options.args ?? [])],
@@ -93,6 +96,7 @@ export function startApplication(options: ApplicationOptions = {}): Application 
     process: child,
     userData,
     ended,
+    answerDialogs,
     output: () => text,
     printed: (pattern) => waitFor(() => text.match(pattern), `${pattern} in:\n${text}`),
     async page() {

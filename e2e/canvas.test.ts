@@ -6,16 +6,8 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestModel } from '#main/testing/modelService';
 import { waitFor } from './application';
-import {
-  answerDialog,
-  CLOUD_MODELS,
-  cardOf,
-  dragLine,
-  layOut,
-  openLayout,
-  storedEdges,
-  storedNodes,
-} from './canvasPages';
+import { CLOUD_MODELS, cardOf, dragLine, layOut, openLayout, storedEdges, storedNodes } from './canvasPages';
+import { chooseIn } from './choosing';
 import { openAddress, type SignedIn, startSignedIn } from './signedIn';
 
 const SLOWLY = { timeout: 20_000 };
@@ -47,10 +39,7 @@ const click = (name: string, within: Page | Locator = page) =>
 const toast = (text: string | RegExp) => page.getByText(text).last().waitFor();
 const shownWidth = (card: Locator) => card.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
 
-async function choose(label: string, option: string) {
-  await page.getByRole('combobox', { name: label, exact: true }).click();
-  await page.getByRole('option', { name: option }).click();
-}
+const choose = (list: string, option: string) => chooseIn(page, list, option, { exact: false });
 
 async function addAt(x: number, y: number, label: string) {
   await page.mouse.click(x, y, { button: 'right' });
@@ -89,7 +78,7 @@ test('a workflow is built by hand and run, and its picture opens large and is co
   await text.getByRole('textbox').click();
   await page.getByRole('dialog').getByRole('textbox').fill('一把青瓷茶壶');
   await click('保存');
-  answerDialog(running, photo);
+  running.application.answerDialogs(photo);
   await click('点击或拖入图片');
   await expect.poll(() => shownWidth(reference), SLOWLY).toBe(300);
 
@@ -279,20 +268,20 @@ test('projects are renamed, go into a file and come back; a damaged file tells w
   await click('批量勾选');
   await click('外借 Two');
   const file = beside('一个.tkcanvas.json');
-  answerDialog(running, file);
+  running.application.answerDialogs(file);
   await click('导出选中');
   await page.getByRole('button', { name: '批量勾选' }).waitFor();
 
   const exported = readFileSync(file, 'utf8');
   writeFileSync(file, exported.replace('"image_provider_name": ""', '"image_provider_name": "别处的服务"'));
-  answerDialog(running, file);
+  running.application.answerDialogs(file);
   await click('导入');
   await page.getByText('外借 Two · 生图服务商: 别处的服务').waitFor();
   await click('知道了');
   await page.getByRole('button', { name: '外借 Two (导入)' }).waitFor();
 
   writeFileSync(file, exported.slice(0, -20));
-  answerDialog(running, file);
+  running.application.answerDialogs(file);
   await click('导入');
   await page.getByText(/^导入失败: 文件格式错误/).waitFor();
 });

@@ -1,10 +1,8 @@
 // What the tests of the canvas share: projects laid out through the bridge, and the editor's parts by their names.
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { getDefaultNodeData } from '#common/canvasNodeTypes';
 import type { CanvasProjectInput, NodeData } from '#common/records/canvas';
-import { openAddress, type SignedIn } from './signedIn';
+import { openAddress } from './signedIn';
 
 export const CLOUD_MODELS = {
   text_provider_id: 'cloud:default',
@@ -69,8 +67,4 @@ export async function dragLine(from: Locator, to: Locator, targetHandle: string)
   if (!box) throw new Error(`No handle ${targetHandle}`);
   await from.page().mouse.move(box.x + box.width / 2, box.y + box.height / 2, { steps: 4 });
   return handle;
-}
-
-export function answerDialog({ application }: SignedIn, answer: unknown) {
-  writeFileSync(join(application.userData, '..', 'dialogs.json'), JSON.stringify([answer]));
 }

@@ -1,11 +1,13 @@
 // The canvas's plans, stories and videos, its handle menu and its layout.
+
 import { copyFileSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { root, waitFor } from './application';
-import { answerDialog, CLOUD_MODELS, cardOf, type Layout, openLayout, storedEdges, storedNodes } from './canvasPages';
+import { CLOUD_MODELS, cardOf, type Layout, openLayout, storedEdges, storedNodes } from './canvasPages';
+import { chooseIn } from './choosing';
 import { openAddress, type SignedIn, startSignedIn } from './signedIn';
 
 const SLOWLY = { timeout: 30_000 };
@@ -37,11 +39,6 @@ const open = (title: string, nodes: Layout['nodes'], edges?: Layout['edges']) =>
   openLayout(page, { project: { title, ...CLOUD_MODELS, concurrency: 4 }, nodes, edges });
 const dataOf = async (id: string, type: string) =>
   (await storedNodes(page, id)).find((node) => node.type === type)?.data;
-
-async function choose(card: Locator, label: string, option: string) {
-  await card.getByRole('combobox', { name: label, exact: true }).click();
-  await page.getByRole('option', { name: option, exact: true }).click();
-}
 
 test('outputs make and connect nodes by keyboard and mouse, and a selected line is deleted in its middle', async () => {
   const id = await open('连线', [
@@ -93,7 +90,7 @@ test('a photo and a demand become a set of pictures, which is tidied and untidie
   await button('图像输出', cardOf(page, '参考图')).click();
   await page.getByRole('menuitemcheckbox', { name: '快捷编排' }).click();
   await page.keyboard.press('Escape');
-  await choose(cardOf(page, '图片反推'), '风格', 'SD 标签');
+  await chooseIn(cardOf(page, '图片反推'), '风格', 'SD 标签');
   await plan.getByRole('spinbutton', { name: '主图数量' }).fill('1');
   await plan.getByRole('spinbutton', { name: '详情图数量' }).fill('1');
   await button('生成方案并展开').click();
@@ -153,7 +150,7 @@ test('rows and shots feed nodes one by one, and a character outlives its node', 
   await cardOf(page, '创建角色').waitFor({ state: 'detached' });
   const reference = cardOf(page, '角色引用');
   await button('刷新', reference).click();
-  await choose(reference, '选择角色', '小鹿');
+  await chooseIn(reference, '选择角色', '小鹿');
   await expect
     .poll(async () => existsSync(inData((await dataOf(id, 'characterRef'))?.image_path || 'none')), SLOWLY)
     .toBe(true);
@@ -175,9 +172,9 @@ test('a video is refused, made, taken up after a restart, played from disk, and 
     ],
   );
   const card = cardOf(page, 'AI 视频');
-  await choose(card, '模式', '首尾帧');
+  await chooseIn(card, '模式', '首尾帧');
   await card.getByText('当前规格暂无可用计费档').waitFor();
-  await choose(card, '模型', 'Grok Clip');
+  await chooseIn(card, '模型', 'Grok Clip');
   await card.getByText('计费：8 积分 / 次').waitFor();
   const match = { method: 'POST', path: '/api/client/videos/tasks' };
   await running.cloud.control('POST /rules', { match, times: 1, then: { status: 403, body: { error: '额度已用完' } } });
@@ -223,7 +220,7 @@ test('a video of the computer gives its own frames, each with an output, and a p
   const path = inData('../我的 视频.mp4');
   const frames = cardOf(page, '关键帧抽取');
   writeFileSync(path, 'no video');
-  answerDialog(running, path);
+  running.application.answerDialogs(path);
   await button('点击或拖入视频').click();
   await cardOf(page, '视频输入').getByText('无法加载视频').waitFor();
   await button('抽取关键帧').click();
@@ -231,7 +228,7 @@ test('a video of the computer gives its own frames, each with an output, and a p
 
   await button('清除视频').click();
   copyFileSync(join(root, 'cloud-standin/files/video.mp4'), path);
-  answerDialog(running, path);
+  running.application.answerDialogs(path);
   await button('点击或拖入视频').click();
   await button('清除视频').waitFor();
   await button('执行工作流').click();
@@ -256,7 +253,7 @@ test('a video of the computer gives its own frames, each with an output, and a p
   await frames.getByText('5 帧').waitFor();
   await expect.poll(shownResult, SLOWLY).not.toBe(oldFrame);
 
-  await choose(frames, '抽帧方式', '仅首尾帧');
+  await chooseIn(frames, '抽帧方式', '仅首尾帧');
   await button('抽取关键帧').click();
   await frames.getByText('2 帧').waitFor();
   await expect.poll(() => lines().count(), SLOWLY).toBe(2);

@@ -33,13 +33,11 @@ beforeEach(() => page.getByRole('heading', { name: '本地图库' }).waitFor());
 
 const click = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
 const cards = () => page.locator('figure');
-const answerDialog = (answer: unknown) =>
-  writeFileSync(join(running.application.userData, '..', 'dialogs.json'), JSON.stringify([answer]));
 const message = () => page.getByRole('alertdialog').getByRole('paragraph').textContent();
 const count = () => page.getByText(/^共 \d+ 条$/).textContent();
 
 async function add(answer: unknown, by = '选择图片文件') {
-  answerDialog(answer);
+  running.application.answerDialogs(answer);
   await click(by);
   const result = await page
     .getByRole('status')
@@ -64,10 +62,10 @@ test('a category is made, renamed, and takes files and folders where they lie', 
 
   await page.getByRole('tab', { name: '秋天的旅行' }).click();
   await click('添加图片');
-  writeFileSync(join(running.application.userData, '..', 'dialogs.json'), '[]');
+  running.application.answerDialogs();
   await click('选择图片文件');
   await page.getByText('添加失败：无法显示对话框').waitFor();
-  answerDialog(null);
+  running.application.answerDialogs(null);
   await click('选择图片文件');
   expect(await add(pictures.slice(5, 7))).toBe('已添加 2 张图片');
   expect(await add(pictures.slice(5, 8))).toBe('已添加 1 张图片，2 张已存在');

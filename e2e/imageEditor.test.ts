@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { chooseIn } from './choosing';
 import { driveEditor, readPixels } from './imageEditor';
 import { type SignedIn, startSignedIn } from './signedIn';
 
@@ -55,10 +56,7 @@ const press = async (key: string, times = 1) => {
   for (let time = 0; time < times; time++) await page.keyboard.press(key);
 };
 
-async function choose(list: string, option: string | RegExp) {
-  await page.getByRole('combobox', { name: list, exact: true }).click();
-  await page.getByRole('option', { name: option }).click();
-}
+const choose = (list: string, option: string | RegExp) => chooseIn(page, list, option, { exact: false });
 
 async function lastSent() {
   const { items } = await page.evaluate(() => api.imageGen.invoke('listAllGenerations', 1, 1));
@@ -187,7 +185,7 @@ test('a text grows by its handle and goes by its cross', async () => {
 test('a sticker that is no picture is left out of several, and told when alone', async () => {
   const broken = fileNamed('broken.png');
   writeFileSync(broken, 'no picture');
-  writeFileSync(fileNamed('dialogs.json'), JSON.stringify([[broken], [broken, quarters]]));
+  running.application.answerDialogs([broken], [broken, quarters]);
   await editor.open(quarters, { tool: 'sticker' });
   await page.getByRole('tab', { name: '上传' }).click();
   await editor.click('+ 选择本地图片');

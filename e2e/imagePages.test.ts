@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { chooseIn } from './choosing';
 import { openAddress, type SignedIn, startSignedIn } from './signedIn';
 
 let running: SignedIn;
@@ -34,8 +35,6 @@ const dialog = (name: string) => page.getByRole('dialog', { name, exact: true })
 const cards = () => page.locator('figure');
 const finished = (count: number) => expect.poll(() => cards().locator('img').count(), PATIENT).toBe(count);
 const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
-const answerDialog = (answer: unknown) =>
-  writeFileSync(join(running.application.userData, '..', 'dialogs.json'), JSON.stringify([answer]));
 const refuse = (path: string, status: number, body: unknown) =>
   running.cloud.control('POST /rules', { match: { path }, times: 1, then: { status, body } });
 
@@ -44,10 +43,7 @@ async function lastSent(path: string) {
   return requests.at(-1)?.body;
 }
 
-async function choose(list: string, option: string | RegExp) {
-  await page.getByRole('combobox', { name: list, exact: true }).click();
-  await page.getByRole('option', { name: option }).click();
-}
+const choose = (list: string, option: string | RegExp) => chooseIn(page, list, option, { exact: false });
 
 async function writePrompt(box: string, text: string) {
   await page.getByRole('textbox', { name: box, exact: true }).click();
@@ -99,7 +95,7 @@ test('a model rewrites the prompt, and a failure leaves it alone', async () => {
 });
 
 test('a failed picture tells why, and is made again from its record with the references', async () => {
-  answerDialog([photos[0], broken, photos[1]]);
+  running.application.answerDialogs([photos[0], broken, photos[1]]);
   await button('添加').click();
   await page.getByText('无法读取图片：broken.png').waitFor();
   await page.getByText('1 / 10').waitFor();
@@ -134,7 +130,7 @@ test('a failed picture tells why, and is made again from its record with the ref
 test('a batch starts with the same model, outlasts a failure, and tries that task again', async () => {
   await openAddress(page, '/batch-gen');
   await page.getByRole('region', { name: '批量生图配置' }).getByText('GPT Image 1').waitFor();
-  answerDialog(photos);
+  running.application.answerDialogs(photos);
   await button('添加参考图').click();
   await writePrompt('默认提示词', '水彩风格');
   await button('开始生成 (3 张)').waitFor();

@@ -28,7 +28,6 @@ const click = (name: string, within?: Locator) => button(name, within).last().cl
 const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
 const card = (title: string) => page.getByRole('listitem').filter({ has: page.getByText(title, { exact: true }) });
 const see = (text: string | RegExp, within: Page | Locator = page) => within.getByText(text).first().waitFor();
-const answerDialog = (paths: string[]) => writeFileSync(beside('dialogs.json'), JSON.stringify([paths]));
 const stored = () => page.evaluate(() => api.creativeTemplate.invoke('list'));
 const poll = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 20_000 });
 
@@ -86,7 +85,7 @@ test('a model makes a template of a picture, which is stored on saving and hande
   await openTemplates('我的模板');
   await click('添加模板');
   await page.getByRole('button', { name: /^图片反推创建/ }).click();
-  answerDialog([photo]);
+  running.application.answerDialogs([photo]);
   await click('上传图片');
   await click('本地添加');
   await running.cloud.control('POST /replies', [
@@ -181,7 +180,7 @@ test('the square keeps its page through a failure, and hands an inspiration on',
 test('pictures become prompts, and a prompt becomes a preset that a model improves', async () => {
   writeFileSync(beside('坏.png'), 'no picture');
   await openAddress(page, '/image-to-prompt');
-  answerDialog([photo, photo, beside('坏.png'), photo]);
+  running.application.answerDialogs([photo, photo, beside('坏.png'), photo]);
   await click('添加图片');
   await see('选择图片失败');
   await running.cloud.control('POST /rules', {

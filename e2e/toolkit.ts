@@ -1,6 +1,4 @@
 // Drives the image toolkit, for its test and its measurements.
-import { writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { openAddress, type SignedIn } from './signedIn';
 
 export function driveToolkit({ page, application }: SignedIn) {
@@ -8,7 +6,7 @@ export function driveToolkit({ page, application }: SignedIn) {
 
   /** Answers the open source dialog with files of the computer. */
   async function choose(paths: string[]) {
-    writeFileSync(join(application.userData, '..', 'dialogs.json'), JSON.stringify([paths]));
+    application.answerDialogs(paths);
     await click('本地添加');
     await page.getByRole('button', { name: '本地添加' }).waitFor({ state: 'detached' });
   }

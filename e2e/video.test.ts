@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { root, waitFor } from './application';
+import { chooseIn } from './choosing';
 import { openAddress, type SignedIn, startSignedIn } from './signedIn';
 
 const VIDEO = readFileSync(join(root, 'cloud-standin/files/video.mp4'));
@@ -31,10 +32,7 @@ const prompt = () => page.getByRole('textbox', { name: '视频提示词' });
 const image = (name: string) => ({ name, mimeType: 'image/png', buffer: picture });
 const savedFile = (id: string) => join(running.application.userData, 'videos', `Seedance Lite-${id}.mp4`);
 
-async function choose(select: string, option: string) {
-  await page.getByRole('combobox', { name: select, exact: true }).click();
-  await page.getByRole('option', { name: option, exact: true }).click();
-}
+const choose = (list: string, option: string) => chooseIn(page, list, option);
 
 async function lastSubmission() {
   const { requests } = await running.cloud.control('GET /requests?path=/api/client/videos/tasks');
