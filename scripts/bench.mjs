@@ -1,6 +1,6 @@
-// Prints each measurement beside its reference. A word behind the command takes only the files whose name holds it.
-import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+// Prints each measurement beside its reference. A word behind the command takes only the files whose path holds it.
+import { readdirSync, readFileSync } from 'node:fs';
+import { basename, join, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
 import setUpFolder from './testFolder.mjs';
@@ -11,11 +11,16 @@ process.on('exit', setUpFolder());
 const { build } = await import('./build.mjs');
 await build();
 const wanted = process.argv[2] ?? '';
-const names = readdirSync(join(root, 'bench')).filter((name) => name.endsWith('.ts') && name.includes(wanted));
+const files = readdirSync(join(root, 'bench'), { recursive: true })
+  .filter((name) => name.endsWith('.ts') && name.replaceAll(sep, '/').includes(wanted))
+  .map((name) => join(root, 'bench', name))
+  .filter((file) => readFileSync(file, 'utf8').includes('export const measurements')) // the other files serve them, some only in a page
+  .sort();
 
 const { build: bundle } = await import('esbuild');
 await bundle({
-  entryPoints: names.map((name) => join(root, 'bench', name)),
+  entryPoints: files,
+  entryNames: '[name]',
   outdir: join(root, 'build/bench'),
   bundle: true,
   splitting: true,
@@ -27,8 +32,8 @@ await bundle({
   plugins: [watForEsbuild],
 });
 
-for (const name of names) {
-  const { measurements = [] } = await import(pathToFileURL(join(root, 'build/bench', name.replace('.ts', '.js'))).href);
+for (const file of files) {
+  const { measurements } = await import(pathToFileURL(join(root, 'build/bench', `${basename(file, '.ts')}.js`)).href);
   for (const measurement of measurements) {
     const { value, reference, unit, aim } = await measurement.run();
     const round = (number) => Number(number.toPrecision(3));

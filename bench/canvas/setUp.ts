@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { root } from '#e2e/application';
-import { CLOUD_MODELS, type Layout } from '#e2e/canvasPages';
+import { CLOUD_MODELS, type Layout } from '#e2e/canvas/canvasPages';
 
 /** Chains of six nodes and eight edges, of texts and pictures */
 export function largeLayout(count: number): Required<Layout> {

@@ -4,10 +4,10 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import type { TestCloud } from '#cloud-standin/testing';
-import { answerDialog, cardOf, openLayout } from '../canvasPages';
-import { driveEditor } from '../imageEditor';
+import { answerDialog, cardOf, openLayout } from '../canvas/canvasPages';
+import { driveEditor } from '../pictures/imageEditor';
+import { driveToolkit } from '../pictures/toolkit';
 import type { SignedIn } from '../signedIn';
-import { driveToolkit } from '../toolkit';
 import { filmOf } from './film';
 import { afterRestart, expectPictures, expectPlaying, install, WHOLE_WAY_MS, walk } from './walk';
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from '../application';
-import { cardOf, openLayout } from '../canvasPages';
+import { cardOf, openLayout } from '../canvas/canvasPages';
 import { filmOf, videoTaskOf } from './film';
 import { expectPictures, expectPlaying, install, postsTo, WHOLE_WAY_MS, walk } from './walk';
 

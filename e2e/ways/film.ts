@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { waitFor } from '../application';
-import { CLOUD_MODELS, type Layout, storedNodes } from '../canvasPages';
+import { CLOUD_MODELS, type Layout, storedNodes } from '../canvas/canvasPages';
 
 const FROM_A_PICTURE = {
   model_id: 'seedance-lite',

@@ -2,7 +2,7 @@ import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { root } from '../application';
-import { answerDialog } from '../canvasPages';
+import { answerDialog } from '../canvas/canvasPages';
 import { expectPictures, install, PATIENT, WHOLE_WAY_MS, walk } from './walk';
 
 const ANSWER = '青釉茶壶，壶身绘有远山，保修三年。';

@@ -7,9 +7,9 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { App } from 'vue';
 import { root } from '../application';
-import { layOut } from '../canvasPages';
+import { layOut } from '../canvas/canvasPages';
 import { copyProject } from '../packaging/projectCopy';
-import { driveToolkit } from '../toolkit';
+import { driveToolkit } from '../pictures/toolkit';
 import { filmOf } from './film';
 import { afterRestart, expectPictures, install, PATIENT, WHOLE_WAY_MS, walk } from './walk';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { driveEditor, readPixels } from '../imageEditor';
-import { driveToolkit } from '../toolkit';
+import { driveEditor, readPixels } from '../pictures/imageEditor';
+import { driveToolkit } from '../pictures/toolkit';
 import { expectPictures, install, PATIENT, WHOLE_WAY_MS, walk } from './walk';
 
 const INK = [255, 0, 0, 255];

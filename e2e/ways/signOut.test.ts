@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CLOUD_MODELS, cardOf, openLayout, storedNodes } from '../canvasPages';
+import { CLOUD_MODELS, cardOf, openLayout, storedNodes } from '../canvas/canvasPages';
 import { signInByForm } from '../signedIn';
 import { filmOf, videoTaskOf } from './film';
 import { expectPictures, install, PATIENT, postsTo, WHOLE_WAY_MS, walk } from './walk';

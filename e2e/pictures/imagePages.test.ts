@@ -1,0 +1,246 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { chooseIn } from '../choosing';
+import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
+
+let running: SignedIn;
+let page: Page;
+let photos: string[];
+let broken: string;
+
+beforeAll(async () => {
+  running = await startSignedIn({ dialogs: [] });
+  page = running.page;
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const folder = join(running.application.userData, '..', '照 片');
+  mkdirSync(folder);
+  const photo = await sharp({ create: { width: 2000, height: 1500, channels: 3, background: 'teal' } })
+    .png()
+    .toBuffer();
+  photos = ['a.png', 'b.PNG', 'c.png'].map((name) => join(folder, name));
+  for (const path of photos) writeFileSync(path, photo);
+  broken = join(folder, 'broken.png');
+  writeFileSync(broken, 'no picture');
+  await openAddress(page, '/image-gen');
+});
+afterAll(() => running.stop());
+
+const PATIENT = { timeout: 30_000 };
+const button = (name: string | RegExp, within: Page | Locator = page) =>
+  within.getByRole('button', { name, exact: true });
+const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
+const cards = () => page.locator('figure');
+const finished = (count: number) => expect.poll(() => cards().locator('img').count(), PATIENT).toBe(count);
+const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+const refuse = (path: string, status: number, body: unknown) =>
+  running.cloud.control('POST /rules', { match: { path }, times: 1, then: { status, body } });
+
+async function lastSent(path: string) {
+  const { requests } = await running.cloud.control(`GET /requests?path=${path}`);
+  return requests.at(-1)?.body;
+}
+
+const choose = (list: string, option: string | RegExp) => chooseIn(page, list, option, { exact: false });
+
+async function writePrompt(box: string, text: string) {
+  await page.getByRole('textbox', { name: box, exact: true }).click();
+  await page.getByRole('dialog').getByRole('textbox').fill(text);
+  await button('保存').click();
+}
+
+test('a sentence becomes a picture of the size that the form told', async () => {
+  await page.getByText('开始创作你的图片').waitFor();
+  await writePrompt('提示词', '窗台上的橘猫');
+  expect(await button('开始生成').isDisabled()).toBe(true);
+  await choose('生图模型', 'Cloud Models');
+  await choose('生图模型：模型', /GPT Image 2/);
+
+  await page.getByText('横', { exact: true }).click();
+  await button('自定义比例或像素').click();
+  await page.keyboard.type('4');
+  await page.getByRole('spinbutton', { name: '高' }).fill('1');
+  expect(await button('确认').isDisabled()).toBe(true);
+  await page.getByRole('spinbutton', { name: '宽' }).fill('3');
+  await page.keyboard.press('Enter');
+  await page.getByText('输出 3840x1280').waitFor();
+  expect(await page.getByRole('radiogroup', { name: '分辨率档位' }).innerText()).toBe('4K');
+
+  await choose('生图模型：模型', /GPT Image 1/);
+  await page.getByText('输出 1536x1024').waitFor();
+  await page.getByText('高', { exact: true }).click();
+  await page.getByText(/^2 积分|^2 金币/).waitFor();
+  await button('开始生成').click();
+  await finished(1);
+  expect(await lastSent('*/images/generations')).toMatchObject({
+    prompt: '窗台上的橘猫',
+    size: '1536x1024',
+    quality: 'high',
+  });
+});
+
+test('a model rewrites the prompt, and a failure leaves it alone', async () => {
+  await choose('提示词优化模型', 'Cloud Models');
+  await choose('提示词优化模型：模型', /GPT-4o mini/);
+  const prompt = page.getByRole('textbox', { name: '提示词', exact: true });
+  await refuse('*/chat/completions', 400, { error: '内容不合规' });
+  await button('中文优化').click();
+  await page.getByText('内容不合规').waitFor();
+  expect(await prompt.inputValue()).toBe('窗台上的橘猫');
+  await running.cloud.control('POST /replies', [{ content: 'a ginger cat' }]);
+  await button('英文优化').click();
+  await expect.poll(() => prompt.inputValue(), PATIENT).toBe('a ginger cat');
+});
+
+test('a failed picture tells why, and is made again from its record with the references', async () => {
+  running.application.answerDialogs([photos[0], broken, photos[1]]);
+  await button('添加').click();
+  await page.getByText('无法读取图片：broken.png').waitFor();
+  await page.getByText('1 / 10').waitFor();
+  await refuse('*/images/edits', 400, { error: '上游请求超时' });
+  await button('开始生成').click();
+  await button('详情').click();
+  await button('复制', dialog('生成失败详情')).first().click();
+  await button('已复制').waitFor();
+  expect(JSON.parse(await clipboard())).toMatchObject({ channel: 'cloud' });
+  await button('复制', dialog('生成失败详情').locator('footer')).click();
+  await expect.poll(clipboard, PATIENT).toMatch(/^请求超时，请检查网络后重试\n\n原始信息：Image API error 400/);
+  await button('关闭').last().click();
+
+  await button('移除参考图 1').click();
+  await button('重新生成', cards().first()).click();
+  await button('重新生成', dialog('重新生成')).click();
+  await finished(2);
+  await button('清理失败 (1)').click();
+  await page.getByRole('alertdialog').getByRole('button').last().click();
+  await expect.poll(() => cards().count(), PATIENT).toBe(2);
+
+  await button('a ginger cat').click();
+  await button('查看大图').click();
+  await button('查看参考图 1').waitFor();
+  await page.keyboard.press('Escape');
+  await button('重新生成', dialog('创作详情')).click();
+  await button('取消', dialog('重新生成')).click();
+  await button('使用提示词').click();
+  await page.getByText('1 / 10').waitFor();
+});
+
+test('a batch starts with the same model, outlasts a failure, and tries that task again', async () => {
+  await openAddress(page, '/batch-gen');
+  await page.getByRole('region', { name: '批量生图配置' }).getByText('GPT Image 1').waitFor();
+  running.application.answerDialogs(photos);
+  await button('添加参考图').click();
+  await writePrompt('默认提示词', '水彩风格');
+  await button('开始生成 (3 张)').waitFor();
+
+  await button('自定义设置').last().click();
+  await choose('尺寸', '自定义…');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('宽');
+  await page.getByRole('spinbutton', { name: '高' }).fill('2');
+  await page.keyboard.press('Enter');
+
+  await refuse('*/images/edits', 400, { error: '上游请求超时' });
+  await button('开始生成 (3 张)').click();
+  const done = () => page.getByText('完成', { exact: true }).count();
+  await expect.poll(done, PATIENT).toBe(2);
+  expect(JSON.stringify(await lastSent('*/images/edits'))).toContain('1024x1536');
+  await button('重试').click();
+  await button('重试', dialog('重试当前任务')).click();
+  await expect.poll(done, PATIENT).toBe(3);
+});
+
+test('a creation is found by its prompt, shared with its references, and taken back into the form', async () => {
+  await openAddress(page, '/my-creations');
+  await finished(5);
+  await page.getByLabel('搜索创作').fill('水彩');
+  await finished(3);
+  await button('水彩风格').first().click();
+  await button('分享到灵感广场').click();
+  expect(await button('上传到灵感广场').isDisabled()).toBe(true);
+  await page.getByLabel('标题').fill('我的水彩');
+  await choose('分类', '风景');
+  await refuse('/api/client/inspirations', 403, {});
+  await button('上传到灵感广场').click();
+  await dialog('分享到灵感广场').getByText('当前账号未开启灵感投稿权限').waitFor();
+  await button('上传到灵感广场').click();
+  await page.getByText('已上传到灵感广场').waitFor();
+  const [shared] = (await running.cloud.ask('/api/public/inspiration/list')).body.items;
+  expect(shared).toMatchObject({ title: '我的水彩', prompt_cn: '水彩风格', ref_images: [expect.any(String)] });
+
+  await button('使用提示词').click();
+  const prompt = page.getByRole('textbox', { name: '提示词', exact: true });
+  await expect.poll(() => prompt.inputValue(), PATIENT).toBe('水彩风格');
+});
+
+test('the gallery hands over a picture at full size, and its picker adds a reduced one', async () => {
+  await openAddress(page, '/gallery');
+  await button('作为参考图生图').first().click();
+  await page.getByText('1 / 10').waitFor();
+  await button('图库').click();
+  await dialog('从图库选择').locator('img').first().click();
+  await button('确定').click();
+  const references = page.getByRole('region', { name: '参考图' }).locator('img');
+  const widths = () => references.evaluateAll((all: HTMLImageElement[]) => all.map((each) => each.naturalWidth));
+  await expect.poll(async () => (await widths()).filter(Boolean).length, PATIENT).toBe(2);
+  expect(await references.first().getAttribute('src')).toMatch(/^data:image\/png/);
+  expect(await references.last().getAttribute('src')).toMatch(/^data:image\/jpeg/);
+});
+
+test('a picture whose file is gone cannot be copied, but deleted', async () => {
+  await finished(5);
+  await button('删除', cards().filter({ has: button('详情') })).click(); // the first try of the batch
+  await expect.poll(() => cards().count(), PATIENT).toBe(5);
+  const { items } = await page.evaluate(() => api.imageGen.invoke('listAllGenerations', 1, 1));
+  rmSync(join(running.application.userData, items[0]?.result_path ?? 'none'));
+  await button('复制图片', cards().first()).click();
+  await page.getByText('复制失败: 文件不存在').waitFor();
+  await button('删除', cards().first()).click();
+  await finished(4);
+});
+
+test('a selection reaches across pages among the creations, and not in the history', async () => {
+  const data = (
+    await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } })
+      .png()
+      .toBuffer()
+  ).toString('base64');
+  await page.evaluate(async (png) => {
+    for (let index = 0; index < 24; index++) await api.imageGen.invoke('saveLocalEdited', `${index}.png`, png);
+  }, data);
+  await openAddress(page, '/my-creations');
+  await page.getByText('共 28 条').waitFor();
+  await button('选择').click();
+  await cards().first().click();
+  await button('下一页').click();
+  await finished(3);
+  await button('本页全选').click();
+  await page.getByText('4 项已选').waitFor();
+
+  await openAddress(page, '/image-gen');
+  await page.getByRole('region', { name: '生成结果' }).getByText('共 28 条').waitFor();
+  await button('选择').click();
+  await cards().first().click();
+  await button('下一页').click();
+  await finished(3);
+  await button('本页全选').click();
+  await page.getByText('3 项已选').waitFor();
+  await button('删除所选').click();
+  await expect.poll(() => cards().count(), PATIENT).toBe(25);
+});
+
+test('what the balance cannot pay for is held back, and without the right nothing speaks of sharing', async () => {
+  const poor = { wallet: { credit: 1 }, plan: { credit: 0 }, rights: { inspiration_uploader: false } };
+  await running.cloud.control('PATCH /account', poor);
+  await page.reload();
+  await openAddress(page, '/my-creations');
+  await cards().first().click();
+  await button('使用提示词').waitFor();
+  await expect.poll(() => page.getByText('分享').count()).toBe(0);
+  await button('使用提示词').click();
+  await page.getByText('余额不足，请先购买套餐或充值').waitFor();
+  await button('开始生成').click();
+  expect(await dialog('余额不足').innerText()).toMatch(/预计需要\s*2\s*当前可用\s*1/);
+  expect(await page.getByText('生成中').count()).toBe(0);
+});
