@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import type { TestCloud } from '#cloud-standin/testing';
-import { answerDialog, cardOf, openLayout } from '../canvas/canvasPages';
+import { cardOf, openLayout } from '../canvas/canvasPages';
 import { driveEditor } from '../pictures/imageEditor';
 import { driveToolkit } from '../pictures/toolkit';
 import type { SignedIn } from '../signedIn';
@@ -117,7 +117,7 @@ test('everything comes back in another installation, and outlasts a move', { tim
   await leaving.click('立即备份');
   await first.page.getByRole('menuitem', { name: '完整备份' }).click();
   await leaving.see('备份完成');
-  answerDialog(first, archive);
+  first.application.answerDialogs(archive);
   await leaving.click('导出');
   await leaving.see('已导出');
   // Nothing of the first computer can be reached from the second.
@@ -127,13 +127,13 @@ test('everything comes back in another installation, and outlasts a move', { tim
 
   const arriving = walk(second.page);
   await arriving.visit('/settings', '设置');
-  answerDialog(second, archive);
+  second.application.answerDialogs(archive);
   const restored = await afterRestart(second, () => arriving.click('从文件恢复...'));
   await expectEverything(restored, second.cloud);
 
   const moving = walk(restored);
   await moving.visit('/settings', '设置');
-  answerDialog(second, join(second.application.userData, '..', '新 硬盘'));
+  second.application.answerDialogs(join(second.application.userData, '..', '新 硬盘'));
   await moving.click('更改');
   const asking = await afterRestart(second, () => moving.click('立即重启'));
   const migrating = walk(asking);

@@ -2,7 +2,6 @@ import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { root } from '../application';
-import { answerDialog } from '../canvas/canvasPages';
 import { expectPictures, install, PATIENT, WHOLE_WAY_MS, walk } from './walk';
 
 const ANSWER = '青釉茶壶，壶身绘有远山，保修三年。';
@@ -24,7 +23,7 @@ test('documents → knowledge → an answer and a picture → "发送到"', { ti
   await page.getByLabel('分类名称').fill('产品手册');
   await page.getByLabel('描述').press('Enter');
   await page.getByRole('link', { name: /产品手册/ }).click();
-  answerDialog(running, [folder]);
+  running.application.answerDialogs([folder]);
   await click('绑定文件夹');
   await see('同步完成：新增 2');
   await page.getByRole('link', { name: '返回' }).click();
