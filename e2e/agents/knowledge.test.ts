@@ -122,8 +122,8 @@ test('a changed file and a changed model are noticed', async () => {
   await shown('旧数据使用 cloud / text-embedding-3-small (256 维)，当前生效 cloud / bge-m3');
   await button('重新向量化 →').click();
   await page.getByRole('alertdialog').or(page.getByRole('dialog')).getByRole('button').last().click();
+  await expect.poll(totals, { timeout: 30_000 }).toEqual(['25', '24', '0', '1', '0']);
   await page.getByText('向量模型已变更').waitFor({ state: 'hidden' });
-  expect(await totals()).toEqual(['25', '24', '0', '1', '0']);
 });
 
 test('a deleted category leaves the page and the agent', async () => {

@@ -3,7 +3,7 @@ import { isRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { EmbeddingSource, EmbeddingUnavailableCode } from '#common/records/knowledge';
 import { getActiveCloudEmbeddingModelId, getAllowCustomEmbedding, resolveCloudModelId } from '#main/cloud/cloudAccount';
-import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken } from '#main/cloud/cloudLogin';
+import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, isOfCurrentLogin } from '#main/cloud/cloudLogin';
 import { bearerHeader, type RequestOptions, type Response, sendRequest } from '#main/core/http';
 import { getSetting } from '#main/core/store/settings';
 
@@ -18,7 +18,9 @@ const CLOUD_REFUSALS: Record<number, [EmbeddingUnavailableCode, string]> = {
 };
 
 type LocalConfig = { source: 'local'; model: string; apiBase: string; apiKey: string };
-export type EmbeddingConfig = { source: 'cloud'; model: string } | LocalConfig;
+/** `token` stands for the login that pays: the configuration serves no later one. */
+type CloudConfig = { source: 'cloud'; model: string; token: string };
+export type EmbeddingConfig = CloudConfig | LocalConfig;
 
 interface Embedding {
   embedding: Float32Array;
@@ -49,10 +51,11 @@ export class EmbeddingUnavailableError extends Error {
 
 export function getEmbeddingConfig(): EmbeddingConfig {
   const setting = (key: string) => getSetting(key)?.trim() ?? '';
-  if (getCloudToken() && (!getAllowCustomEmbedding() || setting('vector_source') === 'cloud')) {
+  const token = getCloudToken();
+  if (token && (!getAllowCustomEmbedding() || setting('vector_source') === 'cloud')) {
     const model = getActiveCloudEmbeddingModelId();
     if (!model) throw new EmbeddingUnavailableError('NO_CLOUD_MODEL', NO_MODEL_IN_PLAN);
-    return { source: 'cloud', model };
+    return { source: 'cloud', model, token };
   }
   const apiBase = setting('vector_api_base');
   if (!apiBase) {
@@ -84,7 +87,7 @@ export async function embedBatch(
 ): Promise<{ embeddings: Embedding[]; meta: EmbeddingMeta }> {
   const input = texts.map((text) => text.toWellFormed()); // services refuse half a character
   const embeddings = await (config.source === 'cloud'
-    ? cloudEmbedBatch(input, config.model, signal)
+    ? cloudEmbedBatch(input, config, signal)
     : localEmbedBatch(input, config, signal));
   const dim = embeddings[0]?.embedding.length ?? 0;
   return { embeddings, meta: { model: config.model, source: config.source, dim } };
@@ -100,8 +103,10 @@ async function localEmbedBatch(input: string[], { model, apiBase, apiKey }: Loca
   throw new Error(`Embedding API 请求失败 (${response.status}): ${apiKey ? answer.replaceAll(apiKey, '***') : answer}`);
 }
 
-async function cloudEmbedBatch(input: string[], model: string, signal?: AbortSignal) {
-  if (!getCloudToken()) throw new EmbeddingUnavailableError('UNAUTHORIZED', '需要登录云端账号才能使用云端向量服务');
+async function cloudEmbedBatch(input: string[], { model, token }: CloudConfig, signal?: AbortSignal) {
+  if (!isOfCurrentLogin(token)) {
+    throw new EmbeddingUnavailableError('UNAUTHORIZED', '需要登录云端账号才能使用云端向量服务');
+  }
   if (!model) throw new EmbeddingUnavailableError('NO_CLOUD_MODEL', NO_MODEL_IN_PLAN);
   const body = { model, input, cloud_model_id: resolveCloudModelId(model, 'embedding').cloudModelId };
   const response = await fetchWithCloudAuth(`${getCloudGatewayUrl()}/embeddings`, post(body, signal), '云端向量 401');

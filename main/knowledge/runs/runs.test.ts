@@ -170,6 +170,33 @@ test('making all anew stops where the credit ends', async () => {
   expect(states()).toEqual(['ready 1', 'error 1', 'pending 0']);
 });
 
+function changeAccountDuringFirstRequest() {
+  setSetting('vector_source', 'cloud');
+  setCloudToken('first');
+  service.answer = (request) => {
+    if (request === 1) for (const token of [null, 'next']) setCloudToken(token);
+    return undefined;
+  };
+}
+
+test('a run ends with its login, and so does one that waits behind it: the next account pays for nothing', async () => {
+  add('a.md', textOf(45));
+  add('b.md', 'b');
+  changeAccountDuringFirstRequest();
+  const [running, waiting] = [vectorize.all(window), vectorize.all(window)];
+  await expect(waiting).rejects.toThrow('Cloud login required');
+  expect(await running).toEqual({ processed: 0, failed: 1 });
+  expect(service.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer first']);
+  expect(states()).toEqual(['error 45', 'pending 0']);
+});
+
+test('old vectors stay when the login ends before they are made anew', async () => {
+  addDocument(category, 'a.md', [{ content: '旧', vector: [1] }]);
+  changeAccountDuringFirstRequest();
+  await vectorize.reembedAll(window);
+  expect(states()).toEqual(['ready 1']);
+});
+
 test('documents deleted under a run fail and leave nothing, and the run goes on', async () => {
   const doomed = category;
   add('a.md', textOf(45));

@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { AskingWindow } from '#common/operations';
 import { oneAtATime } from '#common/queues';
 import type { DocumentVectorizeResult, VectorizeRunResult } from '#common/records/knowledge';
+import { getCloudToken, isOfCurrentLogin } from '#main/cloud/cloudLogin';
 import { writeBehindGate } from '#main/core/gate';
 import { EmbeddingUnavailableError, embedBatch, findEmbeddingConfig, getEmbeddingConfig } from '../embedding';
 import { removeChunks } from '../library/chunks';
@@ -11,10 +12,25 @@ import { resetDocuments } from '../library/removal';
 import { runDocument } from './documentRun';
 import { progressOf } from './progress';
 
+interface Run {
+  window: AskingWindow;
+  /** A run ends with the login that ordered it. The documents that it has not begun wait for the next one. */
+  hasLoginEnded(): boolean;
+}
+
 const inLine = oneAtATime();
 
+function queueRun<Result>(window: AskingWindow, work: (run: Run) => Promise<Result>): Promise<Result> {
+  const orderedWith = getCloudToken();
+  const hasLoginEnded = () => orderedWith !== null && !isOfCurrentLogin(orderedWith);
+  return inLine(() => {
+    if (hasLoginEnded()) throw new Error('Cloud login required');
+    return work({ window, hasLoginEnded });
+  });
+}
+
 export function vectorizeDocument(window: AskingWindow, id: string): Promise<DocumentVectorizeResult> {
-  return inLine(() => runDocument(id, window));
+  return queueRun(window, () => runDocument(id, window));
 }
 
 export const vectorizeCategory = (window: AskingWindow, categoryId: string) => runWaiting(window, { categoryId });
@@ -23,11 +39,11 @@ export const resetAndVectorizeCategory = (window: AskingWindow, categoryId: stri
 export const reembedAll = (window: AskingWindow) => runAnew(window, {}, { stopsWithoutService: true });
 
 function runWaiting(window: AskingWindow, scope: Scope): Promise<VectorizeRunResult> {
-  return inLine(async () => {
+  return queueRun(window, async (run) => {
     const ids = await writeBehindGate(() => listDocumentIds({ ...scope, statuses: ['pending', 'error'] }));
     // What failed runs left behind goes in one pass over the full-text table, instead of one for each document.
     if (await writeBehindGate(findEmbeddingConfig)) await removeChunks(ids);
-    return runEach(ids, window);
+    return runEach(ids, run);
   });
 }
 
@@ -36,7 +52,7 @@ function runAnew(
   scope: Scope,
   { stopsWithoutService = false } = {},
 ): Promise<VectorizeRunResult> {
-  return inLine(async () => {
+  return queueRun(window, async (run) => {
     const ids = await writeBehindGate(() => listDocumentIds(scope));
     try {
       // The old vectors were paid for: they go only when the service has shown that it makes new ones.
@@ -46,14 +62,16 @@ function runAnew(
       for (const id of failed) progressOf(window, id).unavailable(error);
       return { processed: 0, failed: failed.length };
     }
+    if (run.hasLoginEnded()) return { processed: 0, failed: 0 };
     await resetDocuments(ids);
-    return runEach(ids, window, stopsWithoutService);
+    return runEach(ids, run, stopsWithoutService);
   });
 }
 
-async function runEach(ids: string[], window: AskingWindow, stopsWithoutService = false) {
+async function runEach(ids: string[], { window, hasLoginEnded }: Run, stopsWithoutService = false) {
   const result: VectorizeRunResult = { processed: 0, failed: 0 };
   for (const id of ids) {
+    if (hasLoginEnded()) break;
     try {
       await runDocument(id, window);
       result.processed++;

@@ -2,6 +2,7 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
 import type { VectorizeProgress } from '#common/records/knowledge';
+import { onLoginEnd } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useLoadedList } from '#shell/stores/recordList';
 
@@ -10,6 +11,12 @@ export const useVectorizeStore = defineStore('vectorize', () => {
   const vectorizing = ref(false);
   /** The last event of the run under way, or of the last one */
   const progress = shallowRef<VectorizeProgress | null>(null);
+
+  // The back end ends the run. What it says of login and credit must not be taken for the next account's.
+  onLoginEnd(() => {
+    api.vectorize.offProgress();
+    progress.value = null;
+  });
 
   /** Callers start none while another is under way. */
   async function run<Result>(call: () => Promise<Result>): Promise<Result> {

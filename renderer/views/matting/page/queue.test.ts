@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MattingCloudQuota } from '#common/cloud/gateway';
 import type { MattingProviderSummary, MattingSegmentInput } from '#common/records/matting';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { json, openTestPage } from '#shell/testing';
 import { useMattingStore } from '../mattingStore';
 import { type Queue, useQueue } from './queue';
 
@@ -18,7 +19,8 @@ beforeEach(() => {
     operation === 'segment'
       ? new Promise((resolve, reject) => calls.push({ input, resolve, reject }))
       : Promise.reject(new Error('offline'));
-  vi.stubGlobal('api', { matting: { invoke } });
+  openTestPage(() => json(500, {}));
+  vi.stubGlobal('api', { ...api, matting: { invoke } });
   setActivePinia(createPinia());
   useCloudAuthStore().refreshBalancesThrottled = refreshBalances.mockClear();
   store = useMattingStore();
@@ -94,6 +96,16 @@ test('pictures run one at a time past any failure; a cancel drops the rest, and 
     { id: calls[0]?.input.clientId, status: 'failed', error: 'localPath 不存在' },
   ]);
   expect(refreshBalances).toHaveBeenCalled();
+});
+
+test('a run ends with its login, and the next account sees no price of the first', async () => {
+  setQuota({ credit_per_call: 1, current_credit_balance: 5 });
+  queue.addPending(['/a', '/b']);
+  void queue.runQueue();
+  useCloudAuthStore().logout();
+  expect(queue.quota).toBeNull();
+  await finishPicture();
+  expect([queue.isRunning, calls.length]).toEqual([false, 1]);
 });
 
 test('an entry that was cleared during its run does not come back', async () => {

@@ -2,7 +2,9 @@ import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { nextTick } from 'vue';
 import type { ModelMessage } from '#common/chat';
+import { clearCloudAuth } from '#shell/cloud/token';
 import { getSystemPrompt } from '#shell/pictures/imageToPrompt';
+import { json, openTestPage } from '#shell/testing';
 import { useImage2PromptStore } from './image2prompt';
 
 /** The calls to the model, by the picture that they are about */
@@ -15,7 +17,8 @@ beforeEach(() => {
     new Promise((resolve, reject) => {
       calls.push({ image: /"url":"(\w)"/.exec(JSON.stringify(messages))?.[1] ?? '', resolve, reject });
     });
-  vi.stubGlobal('api', { llm: { invoke }, settings: { invoke: async () => '' } });
+  openTestPage(() => json(500, {}));
+  vi.stubGlobal('api', { ...api, llm: { invoke }, settings: { invoke: async () => '' } });
   setActivePinia(createPinia());
   store = useImage2PromptStore();
   Object.assign(store.vision, { provider: 'own', model: 'vision' });
@@ -42,6 +45,16 @@ test('a batch that outlives its page pays for no picture twice, and a failure co
 
   void store.runAll();
   expect(asked()).toBe('abcdb');
+});
+
+test('a batch ends with its login, and the pictures that it has not begun wait', async () => {
+  const batch = store.runAll();
+  clearCloudAuth();
+  for (const call of calls) call.resolve('好');
+  await vi.waitFor(() => expect(store.tasks[1]?.status).toBe('done'));
+  expect(asked()).toBe('ab');
+  await batch;
+  expect(store.tasks.map(({ status }) => status)).toEqual(['done', 'done', 'pending', 'pending', 'pending']);
 });
 
 test('the instruction follows style and language until the user has edited it', async () => {
