@@ -3,7 +3,8 @@ import { createReadStream } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { MATTING_EXTENSIONS, type MattingCallResult } from '#common/records/matting';
 import { getAllowCustomMattingProvider } from '#main/cloud/cloudAccount';
-import { extensionOf, MAX_FILE_SIZE, requireContent } from './sourceFile';
+import { extensionOf } from '#main/core/files';
+import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 import { connectVendor, type MattingCredentials, type Vendor } from './vendor';
 import { normalizeError, readJobAnswer, readSegmentAnswer } from './vendorAnswers';
 

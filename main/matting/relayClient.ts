@@ -7,7 +7,8 @@ import { membersOf, numberOf, textOf } from '#common/loose';
 import type { MattingCallResult } from '#common/records/matting';
 import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken } from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
-import { extensionOf, MAX_FILE_SIZE, requireContent } from './sourceFile';
+import { extensionOf } from '#main/core/files';
+import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 
 const POLL_INTERVAL_MS = 2000;
 /** Counts from before the upload, but never cuts a request short. */

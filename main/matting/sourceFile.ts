@@ -1,6 +1,5 @@
 // What both services ask of a picture before it is sent.
 import { stat } from 'node:fs/promises';
-import { basename } from 'node:path';
 
 export const MAX_FILE_SIZE = 40 * 1024 * 1024;
 
@@ -16,9 +15,4 @@ export async function requireContent(path: string): Promise<number> {
   if (size === undefined) throw new Error(`文件不存在：${path}`);
   if (size === 0) throw new Error('文件为空');
   return size;
-}
-
-/** In lower case, without the dot */
-export function extensionOf(path: string): string {
-  return /\.([^.]*)$/.exec(basename(path))?.[1]?.toLowerCase() ?? '';
 }

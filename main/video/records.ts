@@ -1,7 +1,7 @@
 // The table of video records. No row is ever removed: a deleted one keeps its task from coming back.
 
 import { existsSync } from 'node:fs';
-import { numberOf } from '#common/loose';
+import { listOf, numberOf } from '#common/loose';
 import type { VideoGeneration } from '#common/records/videoGeneration';
 import { parseColumn } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
@@ -23,8 +23,7 @@ const COLUMNS = [...TEXTS, ...NUMBERS, ...LISTS];
 
 /** A list, or the JSON text of one; anything else is an empty list. */
 export function toList(value: unknown): unknown[] {
-  const list = typeof value === 'string' ? parseColumn<unknown>(value, []) : value;
-  return Array.isArray(list) ? list : [];
+  return listOf(typeof value === 'string' ? parseColumn<unknown>(value, []) : value);
 }
 
 export function isSavedAt(localPath: string): boolean {

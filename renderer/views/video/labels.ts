@@ -59,9 +59,3 @@ export function keepingNotice(status: string, isSaved: boolean): string {
 }
 
 export const formatDate = (time: string | undefined) => formatTime(time ?? '') || '-';
-
-export function errorMessage(failure: unknown, fallback: string): string {
-  if (typeof failure !== 'object' || failure === null) return String(failure || fallback);
-  const { message, error } = failure as { message?: string; error?: string };
-  return message || error || fallback;
-}

@@ -1,13 +1,13 @@
 // Lets a chat model rewrite the prompt. The page has no picker for it: the model is remembered, or the first at hand.
 
 import { computed, type Ref, reactive, ref, shallowRef, watch } from 'vue';
+import { messageOf } from '#common/errors';
 import { translateError } from '#shell/errorMessages';
 import { instructModel } from '#shell/models/instructModel';
 import { groupModelsOf } from '#shell/models/modelGroups';
 import { recordUsage, warmHintsCache } from '#shell/models/modelUsageHints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useModelStore } from '#shell/stores/models';
-import { errorMessage } from '../labels';
 import { OPTIMIZE_VIDEO_CN_PROMPT, OPTIMIZE_VIDEO_EN_PROMPT } from './optimizerPrompts';
 
 interface Choice {
@@ -49,7 +49,7 @@ export function usePromptOptimizer(prompt: Ref<string>) {
       await Promise.all([store.fetchProviders(), warmHintsCache()]);
       choice.value = (await rememberedChoice()) ?? defaultChoice();
     } catch (failure) {
-      error.value = errorMessage(failure, '加载提示词优化模型失败');
+      error.value = messageOf(failure, '加载提示词优化模型失败');
     }
   }
 
@@ -73,7 +73,7 @@ export function usePromptOptimizer(prompt: Ref<string>) {
       prompt.value = answer.trim();
       await remember(used);
     } catch (failure) {
-      error.value = translateError(errorMessage(failure, '优化失败'));
+      error.value = translateError(messageOf(failure, '优化失败'));
     } finally {
       isRunning.value = false;
     }

@@ -1,9 +1,9 @@
 // The references of the form. Each one goes to the cloud as soon as it is chosen.
 import { computed, onScopeDispose, type Ref, reactive, shallowReactive, shallowRef, watch } from 'vue';
 import type { VideoAssetType, VideoReferenceRole } from '#common/cloud/video';
+import { messageOf } from '#common/errors';
 import { cloudClient } from '#shell/cloud/endpoints';
 import { dataUriToBlob, loadAsDataUri } from '#shell/pictures/images';
-import { errorMessage } from '../labels';
 import {
   assetTypeOf,
   isFrameRole,
@@ -73,7 +73,7 @@ export function useReferences(specification: Specification, error: Ref<string>) 
         if (answer?.asset) add(structureUploadedAsset(answer.asset, role));
       }
     } catch (failure) {
-      if (picks.has(pick)) error.value = errorMessage(failure, fallback);
+      if (picks.has(pick)) error.value = messageOf(failure, fallback);
     } finally {
       picks.delete(pick);
     }

@@ -1,11 +1,11 @@
 // The request for a video. Everything in it stays after a submission, so that it can be sent again.
 import { computed, reactive, ref } from 'vue';
 import type { VideoSku, VideoTaskRequest } from '#common/cloud/video';
+import { messageOf } from '#common/errors';
 import { formatMoney } from '#shell/amounts';
 import { cloudClient } from '#shell/cloud/endpoints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
-import { errorMessage } from '../labels';
 import type { VideoTasks } from '../tasks/tasks';
 import { referencePayload } from './referenceRules';
 import { useReferences } from './references';
@@ -41,7 +41,7 @@ export function useVideoForm(tasks: VideoTasks) {
     try {
       await Promise.all([specification.loadCatalog(), tasks.loadTasks(), account.refreshBalancesThrottled(true)]);
     } catch (failure) {
-      error.value = errorMessage(failure, '加载配置失败');
+      error.value = messageOf(failure, '加载配置失败');
     } finally {
       loading.value = false;
     }
@@ -71,7 +71,7 @@ export function useVideoForm(tasks: VideoTasks) {
       const { task } = await cloudClient.submitVideoTask(request);
       await tasks.followSubmitted(task, request);
     } catch (failure) {
-      error.value = errorMessage(failure, '提交失败');
+      error.value = messageOf(failure, '提交失败');
     } finally {
       submitting.value = false;
     }

@@ -2,8 +2,8 @@
 // can only concern the task it was asked for.
 import { onScopeDispose, shallowReactive } from 'vue';
 import type { CloudVideoTask, VideoTaskRequest } from '#common/cloud/video';
+import { messageOf } from '#common/errors';
 import type { VideoGeneration } from '#common/records/videoGeneration';
-import { errorMessage } from '../labels';
 import { buildSyncPayload } from './syncInput';
 
 const SYNC_FAILED = '同步任务记录失败';
@@ -34,7 +34,7 @@ export function useTaskRecords(onDeleted: (id: string) => void) {
       else forget(task.id);
       return record !== null;
     } catch (failure) {
-      errors.set(task.id, errorMessage(failure, SYNC_FAILED));
+      errors.set(task.id, messageOf(failure, SYNC_FAILED));
       return true;
     }
   }
@@ -45,7 +45,7 @@ export function useTaskRecords(onDeleted: (id: string) => void) {
       await api.videoGen.invoke('syncTasks', inputs);
       for (const { id } of tasks) errors.delete(id);
     } catch (failure) {
-      for (const { id } of tasks) errors.set(id, errorMessage(failure, SYNC_FAILED));
+      for (const { id } of tasks) errors.set(id, messageOf(failure, SYNC_FAILED));
     }
   }
 
@@ -55,7 +55,7 @@ export function useTaskRecords(onDeleted: (id: string) => void) {
       if (record) keep(record);
       else records.delete(id);
     } catch (failure) {
-      errors.set(id, errorMessage(failure, '读取任务记录失败'));
+      errors.set(id, messageOf(failure, '读取任务记录失败'));
     }
   }
 
@@ -68,7 +68,7 @@ export function useTaskRecords(onDeleted: (id: string) => void) {
       if (success) errors.delete(task.id);
       else errors.set(task.id, error || '保存失败');
     } catch (failure) {
-      errors.set(task.id, errorMessage(failure, '保存失败'));
+      errors.set(task.id, messageOf(failure, '保存失败'));
     } finally {
       savingIds.delete(task.id);
     }

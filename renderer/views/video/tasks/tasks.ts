@@ -2,9 +2,10 @@
 // after the page was left: that is what gets a finished video saved.
 import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import type { CloudVideoTask, VideoTaskRequest } from '#common/cloud/video';
+import { messageOf } from '#common/errors';
 import { cloudClient } from '#shell/cloud/endpoints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
-import { errorMessage, isRunning } from '../labels';
+import { isRunning } from '../labels';
 import { useTaskRecords } from './taskRecords';
 
 const POLL_MS = 3000;
@@ -39,7 +40,7 @@ export function useVideoTasks() {
       list.value = listed.map((task) => answerAfter(turn, task.id)?.task ?? task);
       for (const id of deleted) mirror.forget(id);
     } catch (failure) {
-      if (turn > listedTurn) listError.value = errorMessage(failure, '拉取任务失败');
+      if (turn > listedTurn) listError.value = messageOf(failure, '拉取任务失败');
       return;
     }
     if (list.value.length === 0) return;
@@ -61,7 +62,7 @@ export function useVideoTasks() {
     try {
       await takeAnswer(id, turn, (await cloudClient.refreshVideoTask(id)).task);
     } catch (failure) {
-      if (!answerAfter(turn, id)) mirror.errors.set(id, errorMessage(failure, '刷新任务失败'));
+      if (!answerAfter(turn, id)) mirror.errors.set(id, messageOf(failure, '刷新任务失败'));
     }
   }
 
@@ -71,7 +72,7 @@ export function useVideoTasks() {
       const { task } = await cloudClient.cancelVideoTask(id);
       await takeAnswer(id, ++turns, task); // later than every poll that went out meanwhile
     } catch (failure) {
-      if (current.value?.id === id) cancelError.value = errorMessage(failure, '取消任务失败');
+      if (current.value?.id === id) cancelError.value = messageOf(failure, '取消任务失败');
     }
   }
 
