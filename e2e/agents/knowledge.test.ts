@@ -74,7 +74,7 @@ test('what is missing is said, and a run is seen again after a visit elsewhere',
   await cloud.control('POST /rules', { match: EMBEDDINGS, then: { status: 402 } });
   await openStatistics();
   await button('全部增量向量化').click();
-  await expect.poll(totals, { timeout: 30_000 }).toEqual(['26', '0', '0', '1', '25']);
+  await expect.poll(totals).toEqual(['26', '0', '0', '1', '25']);
   await link('购买套餐 →').waitFor();
 
   await cloud.control('POST /rules', { match: EMBEDDINGS, then: { pass: true, delay_ms: 2000 } });
@@ -84,7 +84,7 @@ test('what is missing is said, and a run is seen again after a visit elsewhere',
   await shown('处理中...');
   expect(await button('重置').isDisabled()).toBe(true);
   await cloud.control('DELETE /rules');
-  await expect.poll(totals, { timeout: 30_000 }).toEqual(['26', '25', '0', '1', '0']);
+  await expect.poll(totals).toEqual(['26', '25', '0', '1', '0']);
   await shown('完成：1 个分块，1 个已向量化');
 });
 
@@ -122,7 +122,7 @@ test('a changed file and a changed model are noticed', async () => {
   await shown('旧数据使用 cloud / text-embedding-3-small (256 维)，当前生效 cloud / bge-m3');
   await button('重新向量化 →').click();
   await page.getByRole('alertdialog').or(page.getByRole('dialog')).getByRole('button').last().click();
-  await expect.poll(totals, { timeout: 30_000 }).toEqual(['25', '24', '0', '1', '0']);
+  await expect.poll(totals).toEqual(['25', '24', '0', '1', '0']);
   await page.getByText('向量模型已变更').waitFor({ state: 'hidden' });
 });
 
