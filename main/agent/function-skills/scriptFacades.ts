@@ -29,6 +29,7 @@ export function createFileOps(root?: string) {
       if (replaced?.isFile()) {
         fs.accessSync(target, fs.constants.W_OK);
         replaceFileSync(realPathOf(target), Buffer.from(content, encoding), { mode: replaced.mode });
+        fs.chmodSync(target, replaced.mode); // a new file gets only the rights that the umask lets through
       } else fs.writeFileSync(target, content, encoding);
       return true;
     },

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -48,6 +48,17 @@ test.each([
   const { success, error: message } = await executeSkillSandbox(script, {}, workspace, limit);
   expect(success).toBe(false);
   expect(message).toMatch(error);
+});
+
+test.runIf(process.platform === 'linux')('a write that breaks off leaves the old file whole', async () => {
+  const folder = mkdtempSync(join(workspace, 'full-'));
+  // A limit on the size of files ends a write halfway, as a full disk does.
+  const script = `
+    fs.writeFile('a.txt', 'old');
+    shell.exec('prlimit --fsize=100 --pid ' + process.pid);
+    fs.writeFile('a.txt', 'x'.repeat(200));`;
+  expect((await executeSkillSandbox(script, {}, folder)).error).toMatch(/^EFBIG/);
+  expect([readdirSync(folder), readFileSync(join(folder, 'a.txt'), 'utf8')]).toEqual([['a.txt'], 'old']);
 });
 
 test('of a result that would hold up everybody only the beginning comes back', async () => {

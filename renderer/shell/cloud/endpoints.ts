@@ -45,6 +45,7 @@ export const cloudAuth = {
     request<LoginAnswer>('POST', '/auth/login', { username, password }, { withDeviceId: true }),
   register: (data: Registration) => request<RegisterAnswer>('POST', '/auth/register', data, { withDeviceId: true }),
   me: () => get<CloudUser>('/auth/me'),
+  refresh: () => post<{ token: string }>('/auth/refresh'),
   changePassword: (oldPassword: string, newPassword: string) =>
     post('/auth/password', { old_password: oldPassword, new_password: newPassword }),
 };
@@ -70,6 +71,7 @@ export const cloudClient = {
   myBalance: () => get<{ balances?: CloudBalance[] }>('/client/balance'),
   myQuotas: () => get<CloudQuotas>('/client/quotas'),
   myBalanceLogs: (query: Query) => get<{ data: BalanceLogEntry[]; last_page: number }>('/client/balance-logs', query),
+  myUsage: (query: Query) => get<unknown>('/client/usage', query),
   myBillingRules: () => get<{ billing_rules?: BillingRule[] }>('/client/billing-rules'),
   myPlans: () => get<{ plans?: UserPlan[] }>('/client/my-plans'),
   currentAnnouncement: () => get<{ announcement?: CloudAnnouncement | null }>('/client/announcement/current'),
@@ -84,8 +86,10 @@ export const cloudClient = {
   },
   videoTasks: (query: Query) => get<{ data: CloudVideoTask[] }>('/client/videos/tasks', query),
   submitVideoTask: (data: VideoTaskRequest) => post<VideoTaskAnswer>('/client/videos/tasks', data),
+  getVideoTask: (taskId: string) => get<VideoTaskAnswer>(videoTask(taskId)),
   refreshVideoTask: (taskId: string) => post<VideoTaskAnswer>(`${videoTask(taskId)}/refresh`),
   cancelVideoTask: (taskId: string) => post<VideoTaskAnswer>(`${videoTask(taskId)}/cancel`),
+  videoUsage: (query: Query) => get<unknown>('/client/videos/usage', query),
 
   redeem: (code: string) => post<{ reward?: RedeemReward }>('/client/redeem', { code }),
   listStorePlans: () => get<{ plans?: StorePlan[] }>('/client/plans'),

@@ -5,8 +5,8 @@ import { messageOf } from '#common/errors';
 import { getDeviceId } from './deviceId';
 import { clearCloudAuth, currentLogin, getCloudToken, setCloudToken } from './token';
 
-/** A 401 there speaks about the name and the password, not about a login that is held. */
-const SIGN_IN_PATHS = ['/auth/login', '/auth/register'];
+/** These ask for a token themselves: a 401 there is the caller's to judge, and ends no login. */
+const NO_AUTO_REFRESH_PATHS = ['/auth/login', '/auth/register', '/auth/refresh'];
 const REFRESHABLE = ['Token expired', 'Token not provided'];
 
 /** A renewal that failed without being refused: the request at hand fails, the login stays. */
@@ -56,7 +56,7 @@ async function sendAuthorised(call: Call, login: number, isRepeat = false): Prom
   if (response.status !== 401) return response;
 
   const reason = errorOf(await response.json().catch(() => undefined));
-  if (SIGN_IN_PATHS.includes(call.path)) throw new Error(reason || '认证失败');
+  if (NO_AUTO_REFRESH_PATHS.includes(call.path)) throw new Error(reason || '认证失败');
   const isSameLogin = () => login === currentLogin();
   if (!isRepeat && isSameLogin() && REFRESHABLE.includes(reason)) {
     const renewed = getCloudToken() === usedToken ? await refreshToken() : getCloudToken();

@@ -70,6 +70,19 @@ test('a sign-in loads the account and gives the back end its part; a sign-out ta
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('a renewal on request keeps the new token, and signs out only when the login is refused', async () => {
+  await store.login('demo', 'x');
+  special = except('/auth/refresh', () => json(200, { token: 'new' }));
+  await store.refreshToken();
+  special = except('/auth/refresh', () => json(502, {}));
+  await expect(store.refreshToken()).rejects.toThrow('HTTP 502');
+  expect(getCloudToken()).toBe('new');
+
+  special = except('/auth/refresh', () => json(401, { error: 'Token expired' }));
+  await expect(store.refreshToken()).rejects.toThrow('Token expired');
+  expect([store.isLoggedIn, askedFor('/auth/refresh')]).toEqual([false, 3]);
+});
+
 test('an answer without a login is no sign-in', async () => {
   special = except('/auth/login', () => json(200, {}));
   await expect(store.login('demo', 'x')).rejects.toThrow('无效的响应');

@@ -16,7 +16,7 @@ import {
 import type { CloudAnnouncement } from '#common/cloud/site';
 import { messageOf } from '#common/errors';
 import { cloudAuth, cloudClient, type Registration } from '../cloud/endpoints';
-import { clearCloudAuth, currentLogin, getCloudToken, startCloudLogin, USER_KEY } from '../cloud/token';
+import { clearCloudAuth, currentLogin, getCloudToken, setCloudToken, startCloudLogin, USER_KEY } from '../cloud/token';
 import { readStored, writeStored } from '../storage';
 import { createBalanceRefresh } from './balanceRefresh';
 
@@ -42,6 +42,8 @@ const NO_ACCOUNT: Account = {
   plans: [],
   announcement: null,
 };
+
+const LOGIN_REFUSALS = ['Token expired', 'Token invalid', 'Token not provided', 'User not found', 'AUTH_EXPIRED'];
 
 /** The signed-in account: who it is, what it may do, and what it has. */
 export const useCloudAuthStore = defineStore('cloudAuth', () => {
@@ -124,6 +126,18 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     const login = currentLogin();
     const user = await cloudAuth.me();
     if (login === currentLogin()) keepUser(user);
+  }
+
+  /** Renews the token before it expires; the cloud client does so by itself afterwards. */
+  async function refreshToken() {
+    const login = currentLogin();
+    try {
+      const { token } = await cloudAuth.refresh();
+      if (token && login === currentLogin()) setCloudToken(token);
+    } catch (error) {
+      if (login === currentLogin() && LOGIN_REFUSALS.includes(messageOf(error))) logout();
+      throw error;
+    }
   }
 
   /** Models, rights and balances. Answers whether they came, and still count. */
@@ -236,6 +250,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     register,
     logout,
     fetchMe,
+    refreshToken,
     fetchCloudData,
     refreshBalances,
     refreshBalancesThrottled: balanceRefresh.refresh,

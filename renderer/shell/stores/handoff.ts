@@ -15,12 +15,16 @@ export const useHandoffStore = defineStore('handoff', () => {
     pending.set(target, payload);
   }
 
-  /** The payload is there once. */
-  function consume<Target extends keyof HandoffPayloads>(target: Target) {
-    const payload = pending.get(target) as HandoffPayloads[Target] | undefined;
-    pending.delete(target);
-    return payload ?? null;
+  function peek<Target extends keyof HandoffPayloads>(target: Target) {
+    return (pending.get(target) as HandoffPayloads[Target] | undefined) ?? null;
   }
 
-  return { set, consume };
+  /** The payload is there once. */
+  function consume<Target extends keyof HandoffPayloads>(target: Target) {
+    const payload = peek(target);
+    pending.delete(target);
+    return payload;
+  }
+
+  return { set, peek, consume };
 });

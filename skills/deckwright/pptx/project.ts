@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { CANVAS_FORMATS } from '../shared/canvasFormats';
-import { utcDate } from '../shared/tool';
+import type { ImageSize } from '../shared/imageHeader';
+import { type Report, utcDate } from '../shared/tool';
 
 interface ProjectInfo {
   name: string;
@@ -32,14 +33,9 @@ export function presentationFileName(projectName: string, time: Date): string {
   return `${name}_${utcDate(time)}_${clock}.pptx`;
 }
 
-interface PixelSize {
-  width: number;
-  height: number;
-}
-
 /** Decides the size of all slides from the wanted format or else from the first page. */
-export function chooseCanvas(format: string | undefined, firstPage: Buffer, report: (line: string) => void): PixelSize {
-  const standard = CANVAS_FORMATS.get('ppt169') as PixelSize;
+export function chooseCanvas(format: string | undefined, firstPage: Buffer, report: Report): ImageSize {
+  const standard = CANVAS_FORMATS.get('ppt169') as ImageSize;
   if (format) return CANVAS_FORMATS.get(format) ?? standard;
 
   const beginning = firstPage.toString('utf8', 0, 8000).slice(0, 2000);

@@ -1,5 +1,8 @@
 import { basename } from 'node:path';
 
+/** Prints a line of a tool's progress, unless the tool was told to be quiet. */
+export type Report = (line: string) => void;
+
 /** The command that started the running tool, as its usage line shows it. */
 export function startCommand(): string {
   return `node ${basename(process.argv[1] ?? '')}`;

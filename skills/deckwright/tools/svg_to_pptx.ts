@@ -6,7 +6,7 @@ import { chooseCanvas, getProjectInfo, presentationFileName } from '../pptx/proj
 import { createZip } from '../pptx/zip';
 import { writeWhole } from '../shared/files';
 import { listPages } from '../shared/pages';
-import { readArguments, runMain, startCommand } from '../shared/tool';
+import { type Report, readArguments, runMain, startCommand } from '../shared/tool';
 
 const EMU_PER_PIXEL = 9525;
 
@@ -32,8 +32,6 @@ const OPTIONS = {
     '--auto-advance': 'ignored',
   },
 } as const;
-
-type Report = (line: string) => void;
 
 const SOURCE_FOLDERS = new Map([
   ['output', 'svg_output'],

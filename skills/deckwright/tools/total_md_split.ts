@@ -2,11 +2,9 @@ import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from
 import { join, parse } from 'node:path';
 import { splitSections } from '../notes/sections';
 import { listPages } from '../shared/pages';
-import { messageOf, readArguments, runMain, startCommand } from '../shared/tool';
+import { messageOf, type Report, readArguments, runMain, startCommand } from '../shared/tool';
 
 const SHOWN_HEADINGS = 10;
-
-type Report = (line: string) => void;
 
 function findSvgFiles(projectPath: string): string[] {
   const folder = join(projectPath, 'svg_output');
