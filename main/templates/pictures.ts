@@ -1,8 +1,9 @@
 // The pictures of templates. Those that arrive as data URLs become files of ours; every other address is only kept.
 import { randomUUID } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
-import { join, resolve, sep } from 'node:path';
+import { isAbsolute, join, resolve, sep } from 'node:path';
 import { listOf } from '#common/loose';
+import { isWebAddress } from '#common/paths';
 import { type CreativeTemplate, TEMPLATE_LIMITS } from '#common/records/creativeTemplate';
 import { getDataDir } from '#main/core/installation/dataDir';
 
@@ -67,11 +68,15 @@ export async function withStoredPictures<Row>(given: Pictures, write: (stored: P
 
 /** Removes those of the pictures that are files of ours. What the user keeps elsewhere is never touched. */
 export async function removeUploads(addresses: string[]): Promise<void> {
-  const ours = addresses.map((address) => resolve(address)).filter((path) => path.startsWith(uploadFolder() + sep));
+  const paths = addresses.filter(isAbsolute).map((address) => resolve(address));
+  const ours = paths.filter((path) => path.startsWith(uploadFolder() + sep));
   await Promise.allSettled(ours.map((path) => rm(path)));
 }
 
-/** What may be kept of a picture address from the cloud. A local path would later be read, and uploaded. */
+/**
+ * What may be kept of a picture address from the cloud. A local path would later be read and uploaded, and an upload
+ * takes "DATA:image/../…" for one.
+ */
 export function isOutsidePicture(address: unknown): address is string {
-  return typeof address === 'string' && /^(https?:\/\/|data:image\/)/i.test(address);
+  return isWebAddress(address) || (typeof address === 'string' && address.startsWith('data:image/'));
 }

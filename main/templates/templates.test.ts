@@ -39,9 +39,10 @@ test('a file goes only when no picture field names it any more', async () => {
 test('deleting takes our files along, and no others', async () => {
   const own = `${folder}-照片.png`;
   writeFileSync(own, 'mine');
-  const example_ref_images = [own, `${folder}/../creative-template-uploads-照片.png`, picture('a')];
+  const other = await templates.create({ category_id, source_image: picture('b') });
+  const climbing = `https://x/${'../'.repeat(30)}${other.source_image}`;
+  const example_ref_images = [own, `${folder}/../creative-template-uploads-照片.png`, climbing, picture('a')];
   const first = await templates.create({ category_id, example_ref_images });
-  await templates.create({ category_id, source_image: picture('b') });
 
   expect([await templates.delete(first.id), await templates.delete(first.id)]).toEqual([true, false]);
   expect(uploads()).toHaveLength(1);
@@ -99,7 +100,7 @@ test('a row of an older version is read normalised, and rendered', async () => {
 test('an import keeps web pictures, and no path of this computer', async () => {
   const source = {
     cover_image: '/etc/secret.png',
-    example_ref_images: ['file:///a.png', 'C:\\b.png', 'https://x/c.png'],
+    example_ref_images: ['file:///a.png', 'C:\\b.png', 'DATA:image/../../d.png', 'https://x/c.png'],
   };
   expect(await templates.importLocal(source, category_id)).toMatchObject({
     title: '新模板',
