@@ -102,6 +102,7 @@ async function makeImage(args: ImageGenArgs, context: ImageContext): Promise<str
         quality: 'auto',
         batchCount: 1,
         refImages: args.ref_images,
+        omitRefImages: true,
         progressContext: { conversationId, requestId, source: 'chat' },
       },
       window,

@@ -9,7 +9,7 @@ export const ENGINE_SERVICES: EngineServices = {
   ...STORED_FILES,
   callModel: ({ providerId, modelId }, messages, options) =>
     api.llm.invoke('call', providerId, modelId, messages, options),
-  generateImages: (order) => api.imageGen.invoke('generate', order),
+  generateImages: (order) => api.imageGen.invoke('generate', { ...order, omitRefImages: true }),
   segment: (order) => api.matting.invoke('segment', order),
   saveNodeImage: (projectId, nodeId, dataUrl) => api.canvas.invoke('saveNodeImage', projectId, nodeId, dataUrl),
   createCharacter: (projectId, character) => api.canvas.invoke('createCharacter', projectId, character),

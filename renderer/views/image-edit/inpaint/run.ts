@@ -81,7 +81,7 @@ export function useInpaintRun(editor: Editor, { record, editModel, form, mask, c
     const size = inferSizeKey(start.source);
     const quality = record.value.quality || DEFAULT_QUALITY_ID;
     const options = { prompt, ...uploads, modelProviderId: providerId, modelId, size, quality, batchCount };
-    const records = await api.imageGen.invoke('generate', options);
+    const records = await api.imageGen.invoke('generate', { ...options, omitRefImages: true });
     if (isGivenUp()) return;
     const candidates = await loadCandidates(records);
     if (isGivenUp()) return;
