@@ -188,6 +188,19 @@ test('the gallery hands over a picture at full size, and its picker adds a reduc
   expect(await references.last().getAttribute('src')).toMatch(/^data:image\/jpeg/);
 });
 
+test('the way back from the editor does not lay a prompt from the address over what was typed since', async () => {
+  const prompt = page.getByRole('textbox', { name: '提示词', exact: true });
+  await openAddress(page, '/my-creations');
+  await page.getByLabel('搜索创作').waitFor();
+  await openAddress(page, '/image-gen?prompt=given');
+  await expect.poll(() => prompt.inputValue(), PATIENT).toBe('given');
+  await writePrompt('提示词', '改了很久的');
+  await button('编辑').first().click();
+  await button('返回').click();
+  await prompt.waitFor();
+  expect([new URL(page.url()).hash, await prompt.inputValue()]).toEqual(['#/image-gen', '改了很久的']);
+});
+
 test('a picture whose file is gone cannot be copied, but deleted', async () => {
   await finished(5);
   await button('删除', cards().filter({ has: button('详情') })).click(); // the first try of the batch

@@ -42,6 +42,19 @@ test('jobs run one by one as they were queued, and a refused one stops nothing',
   expect([backEnd.calls.length, store.lastError]).toEqual([2, '请先登录云端账号']);
 });
 
+test('a job that begins and fails after the page was left has its card; an idle queue listens no more', async () => {
+  for (const prompt of ['a', 'b']) store.enqueue(job(prompt));
+  store.stopListenProgress();
+  backEnd.calls[0]?.resolve([]);
+  await backEnd.untilCalls(2);
+  backEnd.push({ type: 'generating', genId: 'b' });
+  backEnd.push({ type: 'error', genId: 'b', error: 'no' });
+  backEnd.calls[1]?.resolve([]);
+  await vi.waitUntil(() => !store.generating);
+  backEnd.push({ type: 'generating', genId: 'of the canvas' });
+  expect(cards()).toEqual(['b error']);
+});
+
 test('a card runs, and becomes a picture, a failure or nothing', async () => {
   await showPage(
     1,

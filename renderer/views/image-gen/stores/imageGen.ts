@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
 import type { GenerateImagesOptions, ImageGenProgressEvent, ListedGeneration } from '#common/records/imageGeneration';
@@ -72,7 +72,7 @@ export const useImageGenStore = defineStore('imageGen', () => {
   async function generate(options: GenerateImagesOptions) {
     lastError.value = '';
     try {
-      const records = await api.imageGen.invoke('generate', { ...copyOf(options), omitRefImages: true });
+      const records = await api.imageGen.invoke('generate', { ...options, omitRefImages: true });
       refreshBalances(options.modelProviderId);
       return records;
     } catch (error) {
@@ -133,18 +133,23 @@ export const useImageGenStore = defineStore('imageGen', () => {
     refreshBalances(record.model_provider_id);
   }
 
-  let unsubscribe: (() => void) | undefined;
+  // The queue goes on without its page: a job that failed meanwhile would have no card to tell why.
+  const isShown = ref(false);
+  watch(
+    () => isShown.value || generating.value,
+    (isFollowed, _, onCleanup) => isFollowed && onCleanup(api.imageGen.onProgress(onProgress)),
+    { flush: 'sync' },
+  );
 
   function listenProgress() {
-    unsubscribe ??= api.imageGen.onProgress(onProgress);
+    isShown.value = true;
   }
 
   function stopListenProgress() {
-    unsubscribe?.();
-    unsubscribe = undefined;
+    isShown.value = false;
   }
 
-  /** Finds out what became of the running cards while no page was listening. */
+  /** Finds out what became of the running cards while nobody was listening. */
   async function catchUp() {
     for (const { id } of inFlight.value.filter(isInFlight)) {
       const record = await api.imageGen.invoke('getGeneration', id);
