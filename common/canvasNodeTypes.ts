@@ -1,4 +1,6 @@
 // The kinds of nodes of a canvas: what each is called, takes, gives, and holds when it is new.
+
+import { entryOf } from './loose';
 import type { NodeData } from './records/canvas';
 
 export type DataType = 'text' | 'image' | 'video';
@@ -60,10 +62,6 @@ export type NodeType = keyof typeof TYPES;
 
 /** What some or all types have: `entryOf` looks a node's type up in it. */
 export type ByNodeType<Entry> = Partial<Record<NodeType, Entry>>;
-
-export function entryOf<Entry>(table: ByNodeType<Entry>, type: string): Entry | undefined {
-  return Object.hasOwn(table, type) ? table[type as NodeType] : undefined;
-}
 
 /** In the order of the menus */
 export const NODE_TYPE_DEFS: readonly NodeTypeDef[] = Object.entries(TYPES).map(([type, def]) => ({ type, ...def }));

@@ -33,3 +33,8 @@ export function numberOf(value: unknown): number {
   const number = Number(textOf(value));
   return Number.isFinite(number) ? number : 0;
 }
+
+/** What a table holds for a word that somebody else sent, which may be any word: "constructor" finds nothing. */
+export function entryOf<Entry>(table: Partial<Record<string, Entry>>, key = ''): Entry | undefined {
+  return Object.hasOwn(table, key) ? table[key] : undefined;
+}

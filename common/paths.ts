@@ -2,6 +2,9 @@
 
 export const fileNameOf = (path: string) => path.split(/[/\\]/).at(-1) ?? '';
 
+/** In lower case and without its dot. A name that only begins with a dot has none. */
+export const extensionOf = (path: string) => /.\.([^.]*)$/.exec(fileNameOf(path))?.[1]?.toLowerCase() ?? '';
+
 export function isWebAddress(value: unknown): value is `${string}://${string}` {
   return typeof value === 'string' && /^https?:\/\//i.test(value);
 }

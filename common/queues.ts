@@ -10,11 +10,26 @@ export function oneAtATime() {
   };
 }
 
-/** Works through the items in their order, with at most `count` of them under way. */
-export async function severalAtATime<T>(items: T[], count: number, work: (item: T) => Promise<unknown>): Promise<void> {
-  const waiting = items.values(); // one position for all lanes
+/**
+ * Works through the items in their order, with at most `count` of them under way, and answers in that order. After a
+ * failure no further one is begun.
+ */
+export async function severalAtATime<Item, Result>(
+  items: readonly Item[],
+  count: number,
+  work: (item: Item, index: number) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  const waiting = items.entries(); // one position for all lanes
+  let hasFailed = false;
   async function lane() {
-    for (const item of waiting) await work(item);
+    try {
+      for (const [index, item] of waiting) if (!hasFailed) results[index] = await work(item, index);
+    } catch (error) {
+      hasFailed = true;
+      throw error;
+    }
   }
   await Promise.all(Array.from({ length: clamp(count, 1, items.length) }, lane));
+  return results;
 }

@@ -1,6 +1,6 @@
 // The text of a creative template: its placeholders, the variables behind them, and the prompt that values make of it.
 // Cloud templates bring any text, so every step here takes time in proportion to its length.
-import { isRecord, listOf, textOf } from './loose';
+import { entryOf, isRecord, listOf, textOf } from './loose';
 import { FIELD_TYPES, type FieldType, TEMPLATE_LIMITS, type TemplateVariable } from './records/creativeTemplate';
 
 // Blanks around the name are judged by hand: as part of the pattern they would take cubic time.
@@ -146,10 +146,6 @@ const OPTIONAL_EMPTY_MARKER = '\uE000';
 const BEFORE_SEPARATOR = /(?=[，,；;、])/;
 const EDGE = /[\s\u0085，,；;、]/;
 
-function valueFor(key: string, values: TemplateValues) {
-  return Object.hasOwn(values, key) ? values[key] : undefined;
-}
-
 function textOfValue(value: TemplateValues[string]): string {
   return Array.isArray(value) ? value.map(textOfValue).filter(Boolean).join(', ') : textOf(value).trim();
 }
@@ -157,7 +153,7 @@ function textOfValue(value: TemplateValues[string]): string {
 export function renderTemplatePrompt({ prompt_template, variables }: TemplateContent, values: TemplateValues): string {
   const optional = new Set(variables.filter(({ required }) => !required).map(({ key }) => key));
   const filled = replacePlaceholders(prompt_template, (key, written) => {
-    return textOfValue(valueFor(key, values)) || (optional.has(key) ? OPTIONAL_EMPTY_MARKER : written);
+    return textOfValue(entryOf(values, key)) || (optional.has(key) ? OPTIONAL_EMPTY_MARKER : written);
   });
   return cleanupRenderedPrompt(filled);
 }
@@ -186,5 +182,5 @@ function trimEdges(line: string): string {
 /** The keys of the required variables that have no value. */
 export function findMissingRequired({ variables }: TemplateContent, values: TemplateValues): string[] {
   const isEmpty = (value: TemplateValues[string]) => (Array.isArray(value) ? !value.length : !textOf(value).trim());
-  return variables.filter(({ key, required }) => required && isEmpty(valueFor(key, values))).map(({ key }) => key);
+  return variables.filter(({ key, required }) => required && isEmpty(entryOf(values, key))).map(({ key }) => key);
 }

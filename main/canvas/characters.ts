@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile } from 'node:fs/promises';
+import { extensionOf } from '#common/paths';
 import type { CanvasCharacter, CanvasCharacterInput, ClonedCharacter } from '#common/records/canvas';
-import { extensionOf, pathIn } from '#main/core/files';
+import { pathIn } from '#main/core/files';
 import { isPathUnder } from '#main/core/paths';
 import { getDatabase } from '#main/core/store/database';
 import { getAbsolutePath } from '#main/files/paths';

@@ -3,7 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
-import { extensionOf, pathIn } from '#main/core/files';
+import { extensionOf } from '#common/paths';
+import { pathIn } from '#main/core/files';
+import { decodeImageDataUrl } from '#main/core/images';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';
 import { deleteGenerationsByCanvasNode } from '#main/video/library';
@@ -75,13 +77,9 @@ async function replaceNodeFiles(projectId: string, nodeId: string, files: Iterab
 }
 
 function parseDataUrl(dataUrl: string): { buffer: Buffer; ext: string } {
-  const [head = '', subtype] = /^data:image\/([a-zA-Z0-9+.-]+);base64,/.exec(dataUrl) ?? [];
-  if (!subtype || dataUrl.length === head.length || /[\r\n]/.test(dataUrl)) throw new Error('Invalid data URL');
-  const ext = subtype.toLowerCase().replace(/^jpeg$/, 'jpg');
-  return {
-    buffer: Buffer.from(dataUrl.slice(head.length), 'base64'),
-    ext: ['jpg', 'webp', 'gif'].includes(ext) ? ext : 'png',
-  };
+  const picture = decodeImageDataUrl(dataUrl);
+  if (!picture || /[\r\n]/.test(dataUrl)) throw new Error('Invalid data URL');
+  return { buffer: picture.bytes, ext: ['jpg', 'webp', 'gif'].includes(picture.extension) ? picture.extension : 'png' };
 }
 
 function pictureFile(name: string | number, dataUrl: string): NewFile {

@@ -1,8 +1,7 @@
 // Pictures on their way into a form for the cloud: found, checked, and brought under the form's size limit.
 
 import { readFile, stat } from 'node:fs/promises';
-import { extname } from 'node:path';
-import { isWebAddress } from '#common/paths';
+import { extensionOf, isWebAddress } from '#common/paths';
 import { imageTypeOfBytes, looksLikeBase64 } from '#common/pictures/imageData';
 import { codeOf, describeFetchError, sendRequest } from '#main/core/http';
 import { maybeCompress } from '#main/core/images';
@@ -77,7 +76,7 @@ async function readStored(storedPath: string, rules: UploadRules): Promise<Pictu
   };
   const path = getAbsolutePath(storedPath);
   if (!(await stat(path).catch(fail)).isFile()) throw new Error(rules.notAFile);
-  const ext = extname(path).slice(1).toLowerCase();
+  const ext = extensionOf(path);
   const mime = MIME_OF_EXT.get(ext);
   if (!mime) throw new Error(rules.wrongExtension);
   return { bytes: await readFile(path).catch(fail), ext, mime };

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { rename, rm, writeFile } from 'node:fs/promises';
-import { basename, dirname, extname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 /** Joins ids or names to a folder, each of which must be one plain segment, so that the path stays in that folder. */
 export function pathIn(folder: string, ...segments: string[]): string {
@@ -10,11 +10,6 @@ export function pathIn(folder: string, ...segments: string[]): string {
     if (!isPlain) throw new Error(`Invalid file name: ${segment}`);
   }
   return join(folder, ...segments);
-}
-
-/** In lower case and without its dot */
-export function extensionOf(path: string): string {
-  return extname(path).slice(1).toLowerCase();
 }
 
 /** Names may have 255 bytes; a longer one than this leaves no room for what is added to it. */

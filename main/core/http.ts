@@ -87,3 +87,18 @@ export function describeFetchError(error: unknown): string {
   const reason = cause instanceof Error && cause.message !== error.message ? cause.message : '';
   return error.message + (code && ` [${code}]`) + (reason && `: ${reason}`);
 }
+
+/** A shorter key is the placeholder for a service that needs none, and would be found in every text. */
+const SHORTEST_SECRET = 6;
+
+/** Some services quote the key that they refuse. Masks every secret that a text repeats, as it is or as JSON writes it. */
+export function hideSecrets(text: string, secrets: string[], mask = (_secret: string) => '***'): string {
+  let hidden = text;
+  for (const secret of secrets.map((each) => each.trim()).filter(({ length }) => length >= SHORTEST_SECRET)) {
+    const escaped = JSON.stringify(secret).slice(1, -1);
+    for (const form of [secret, escaped, escaped.replaceAll('/', '\\/')]) {
+      hidden = hidden.replaceAll(form, () => mask(secret));
+    }
+  }
+  return hidden;
+}

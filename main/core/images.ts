@@ -30,6 +30,14 @@ async function readStart(path: string): Promise<Uint8Array> {
   }
 }
 
+/** The file that a page has sent as text, with its type as an extension; nothing for another text, or an empty one. */
+export function decodeImageDataUrl(text: string): { bytes: Buffer; extension: string } | undefined {
+  const [head, subtype = ''] = /^data:image\/([a-z0-9+.-]+);base64,(?=.)/i.exec(text) ?? [];
+  if (!head) return undefined;
+  const extension = subtype.toLowerCase().replace(/^jpeg$/, 'jpg');
+  return { bytes: Buffer.from(text.slice(head.length), 'base64'), extension };
+}
+
 const JPEG_QUALITIES = [85, 70, 55];
 
 type FittedImage = { bytes: Uint8Array; compressed: boolean } | { error: 'cannot_decode' | 'still_too_large' };

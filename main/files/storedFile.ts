@@ -1,6 +1,8 @@
 // Answers the pages' requests for stored files: whole, as one range of bytes, or as a thumbnail.
 import { open, stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { entryOf } from '#common/loose';
+import { extensionOf } from '#common/paths';
 import { type Answer, sendAnswer, textAnswer } from './answers';
 import { pathOfFileQuery } from './paths';
 import { getThumbnailBytes, getThumbnailPlaceholderBytes, queueThumbnail } from './thumbnails';
@@ -29,8 +31,7 @@ const PLAYER_PIECE_BYTES = 512 * 1024;
 const READABLE_ANYWHERE = { 'Access-Control-Allow-Origin': '*' };
 
 function getLocalFileMime(filePath: string): string {
-  const extension = filePath.slice(filePath.lastIndexOf('.') + 1).toLowerCase();
-  return Object.hasOwn(TYPES, extension) ? (TYPES[extension] as string) : 'application/octet-stream';
+  return entryOf(TYPES, extensionOf(filePath)) ?? 'application/octet-stream';
 }
 
 /** Answers `/file?rel=…` and `/file?p=…`, the server's form of a `local-file:` address. */

@@ -2,20 +2,16 @@
 import { once } from 'node:events';
 import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { extensionOf } from '#common/paths';
 import { workerFile } from '#main/core/installation/application';
 import type { FileQuestions } from './fileQuestions.worker';
 
 const IMAGE_EXTENSIONS = new Set(['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'svg']);
 
-/** In lower case, without the dot. */
-export function fileTypeOf(name: string): string {
-  return extname(name).slice(1).toLowerCase();
-}
-
 function isImageFile(name: string): boolean {
-  return IMAGE_EXTENSIONS.has(fileTypeOf(name));
+  return IMAGE_EXTENSIONS.has(extensionOf(name));
 }
 
 /** The pictures of a folder, in the order of the disk. What cannot be read is passed over. */

@@ -1,11 +1,11 @@
 // The images that the gallery knows. Their files are never touched.
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
+import { extensionOf } from '#common/paths';
 import type { GalleryItem, GalleryPage } from '#common/records/gallery';
 import { toFlag } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
 import { getAbsolutePath } from '#main/files/paths';
-import { fileTypeOf } from './imageFiles';
 import { type ImageProbe, probeImage } from './probeImage';
 
 export function getCategoryItemCount(categoryId: string): number {
@@ -65,7 +65,7 @@ export function insertItems(
       const id = randomUUID();
       const name = basename(path);
       const now = new Date().toISOString();
-      insert.run(id, categoryId, name, path, fileTypeOf(name), size, width, height, now, ...origin);
+      insert.run(id, categoryId, name, path, extensionOf(name), size, width, height, now, ...origin);
       ids.push(id);
     }
     return ids;

@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GalleryItem } from '#common/records/gallery';
+import { decodeImageDataUrl } from '#main/core/images';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { addFile, getItem, renameItem } from './items';
 
 const UPLOADS_DIR = 'gallery-uploads';
-const DATA_URI = /^data:image\/(png|jpeg|jpg|webp|gif|bmp);base64,(?=.)/i;
+const EXTENSIONS = ['png', 'jpg', 'webp', 'gif', 'bmp'];
 const LINE_BREAK = /[\r\n\u2028\u2029]/;
 const LONGEST_NAME = 120;
 
@@ -16,12 +17,9 @@ export async function addFromDataUri(
   dataUri: string,
   displayName?: string,
 ): Promise<GalleryItem | null> {
-  const [head, type = ''] = DATA_URI.exec(dataUri) ?? [];
-  if (!head || LINE_BREAK.test(dataUri)) return null;
-  const bytes = Buffer.from(dataUri.slice(head.length), 'base64');
-  if (bytes.length === 0) return null;
+  const { bytes, extension = '' } = decodeImageDataUrl(dataUri) ?? {};
+  if (!bytes?.length || !EXTENSIONS.includes(extension) || LINE_BREAK.test(dataUri)) return null;
 
-  const extension = type.toLowerCase() === 'jpeg' ? 'jpg' : type.toLowerCase();
   const folder = join(getDataDir(), UPLOADS_DIR);
   const path = join(folder, `${Date.now()}_${randomUUID().slice(0, 8)}.${extension}`);
   try {

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import type { DocumentBuffer, DocumentParseResult } from '#common/documents';
 import { messageOf } from '#common/errors';
-import { extensionOf } from '#main/core/files';
+import { extensionOf } from '#common/paths';
 import { workerFile } from '#main/core/installation/application';
 import { timeLimit } from '#main/core/timeLimit';
 import { isBinaryExtension } from './documentReader';

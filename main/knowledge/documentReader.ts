@@ -3,7 +3,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import type { DocumentErrorCode, DocumentFeatures, DocumentParseResult } from '#common/documents';
 import { messageOf } from '#common/errors';
-import { extensionOf } from '#main/core/files';
+import { entryOf } from '#common/loose';
+import { extensionOf } from '#common/paths';
 import { type DocumentFormat, documentFormats } from './documentFormats';
 
 const MAX_DOC_SIZE_BYTES = 50 * 1024 * 1024;
@@ -26,12 +27,8 @@ class DocumentFailure extends Error {
   }
 }
 
-function formatOf(ext: string): DocumentFormat | undefined {
-  return Object.hasOwn(documentFormats, ext) ? documentFormats[ext] : undefined;
-}
-
 export function isBinaryExtension(ext: string): boolean {
-  return formatOf(ext) !== undefined;
+  return entryOf(documentFormats, ext) !== undefined;
 }
 
 /** Any file: a document through its format, everything else as UTF-8 text. */
@@ -90,7 +87,7 @@ function refuseLarge(size: number) {
 }
 
 async function extractText(bytes: Buffer, ext: string): Promise<Omit<DocumentParseResult, 'ok' | 'ext' | 'size'>> {
-  const format = formatOf(ext);
+  const format = entryOf(documentFormats, ext);
   if (!format) {
     const details = { parser: 'unsupported', features: { hasImages: false } } as const;
     throw new DocumentFailure('UNSUPPORTED_FORMAT', `不支持的二进制文档扩展名：${ext}`, details);

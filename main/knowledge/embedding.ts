@@ -4,7 +4,7 @@ import { normalizeApiBase } from '#common/modelProvider';
 import type { EmbeddingSource, EmbeddingUnavailableCode } from '#common/records/knowledge';
 import { getActiveCloudEmbeddingModelId, getAllowCustomEmbedding, resolveCloudModelId } from '#main/cloud/cloudAccount';
 import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, isOfCurrentLogin } from '#main/cloud/cloudLogin';
-import { bearerHeader, type RequestOptions, type Response, sendRequest } from '#main/core/http';
+import { bearerHeader, hideSecrets, type RequestOptions, type Response, sendRequest } from '#main/core/http';
 import { getSetting } from '#main/core/store/settings';
 
 const EMBEDDING_TIMEOUT_MS = 60_000;
@@ -100,7 +100,7 @@ async function localEmbedBatch(input: string[], { model, apiBase, apiKey }: Loca
   if (response.ok) return readReply(response, input.length, 'Embedding API 返回格式异常');
   const answer = await response.text();
   // Some services repeat the key that they refuse, and this text reaches logs and models.
-  throw new Error(`Embedding API 请求失败 (${response.status}): ${apiKey ? answer.replaceAll(apiKey, '***') : answer}`);
+  throw new Error(`Embedding API 请求失败 (${response.status}): ${hideSecrets(answer, [apiKey])}`);
 }
 
 async function cloudEmbedBatch(input: string[], { model, token }: CloudConfig, signal?: AbortSignal) {

@@ -1,9 +1,9 @@
 // Cuts a picture out with the user's own account at the vendor.
 import { createReadStream } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
+import { extensionOf } from '#common/paths';
 import { MATTING_EXTENSIONS, type MattingCallResult } from '#common/records/matting';
 import { getAllowCustomMattingProvider } from '#main/cloud/cloudAccount';
-import { extensionOf } from '#main/core/files';
 import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 import { connectVendor, type MattingCredentials, type Vendor } from './vendor';
 import { normalizeError, readJobAnswer, readSegmentAnswer } from './vendorAnswers';

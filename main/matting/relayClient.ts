@@ -4,10 +4,10 @@ import { basename } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MattingCloudQuota } from '#common/cloud/gateway';
 import { membersOf, numberOf, textOf } from '#common/loose';
+import { extensionOf } from '#common/paths';
 import type { MattingCallResult } from '#common/records/matting';
 import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken } from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
-import { extensionOf } from '#main/core/files';
 import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 
 const POLL_INTERVAL_MS = 2000;

@@ -1,6 +1,6 @@
 import { parseRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
-import { bearerHeader, describeFetchError, sendRequest } from '#main/core/http';
+import { bearerHeader, describeFetchError, hideSecrets, sendRequest } from '#main/core/http';
 import { isTimeLimit } from '#main/core/timeLimit';
 
 const LIMIT_MS = 15_000;
@@ -16,7 +16,7 @@ export async function testVectorEndpoint(apiBase: string, apiKey: string, model:
     timeoutMs: limitMs,
   }).catch(failToReach);
   const text = await response.text().catch(failToReach);
-  if (!response.ok) throw new Error(`${response.status}: ${withoutKey(text, apiKey).slice(0, SHOWN_CHARACTERS)}`);
+  if (!response.ok) throw new Error(`${response.status}: ${hideSecrets(text, [apiKey]).slice(0, SHOWN_CHARACTERS)}`);
 
   const data = parseRecord(text)?.data;
   const embedding: unknown = Array.isArray(data) && data[0]?.embedding;
@@ -26,10 +26,4 @@ export async function testVectorEndpoint(apiBase: string, apiKey: string, model:
 
 function failToReach(error: unknown): never {
   throw new Error(isTimeLimit(error) ? '请求超时，请检查网络连接和 API 地址' : describeFetchError(error));
-}
-
-/** Some services quote the key that they refuse. A few letters are a stand-in, and occur in any text. */
-function withoutKey(text: string, apiKey: string): string {
-  const key = apiKey.trim();
-  return key.length < 8 ? text : text.replaceAll(key, '***');
 }

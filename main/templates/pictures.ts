@@ -5,16 +5,12 @@ import { isAbsolute, join, resolve, sep } from 'node:path';
 import { listOf } from '#common/loose';
 import { isWebAddress } from '#common/paths';
 import { type CreativeTemplate, TEMPLATE_LIMITS } from '#common/records/creativeTemplate';
+import { decodeImageDataUrl } from '#main/core/images';
 import { getDataDir } from '#main/core/installation/dataDir';
 
 const UPLOAD_DIR_NAME = 'creative-template-uploads';
-const DATA_URI = /^data:image\/([a-z]+);base64,(?=.)/i;
-const SUPPORTED_MIMES = new Map([
-  ['jpg', 'jpg'],
-  ['jpeg', 'jpg'],
-  ['webp', 'webp'],
-  ['gif', 'gif'],
-]);
+/** Every other type whose name is one word is stored as "png". */
+const KEPT_EXTENSIONS = ['jpg', 'webp', 'gif'];
 
 export type Pictures = Partial<Pick<CreativeTemplate, 'cover_image' | 'source_image' | 'example_ref_images'>>;
 
@@ -38,13 +34,13 @@ export async function withStoredPictures<Row>(given: Pictures, write: (stored: P
 
   async function persist(address: string): Promise<string> {
     if (!address.startsWith('data:')) return address;
-    const [head, subtype = ''] = DATA_URI.exec(address) ?? [];
-    if (!head) return '';
-    const name = `${Date.now()}_${randomUUID().slice(0, 8)}.${SUPPORTED_MIMES.get(subtype.toLowerCase()) ?? 'png'}`;
+    const { bytes, extension = '' } = decodeImageDataUrl(address) ?? {};
+    if (!bytes || /[^a-z]/.test(extension)) return '';
+    const name = `${Date.now()}_${randomUUID().slice(0, 8)}.${KEPT_EXTENSIONS.includes(extension) ? extension : 'png'}`;
     const path = join(uploadFolder(), name);
     made.push(path);
     await mkdir(uploadFolder(), { recursive: true });
-    await writeFile(path, Buffer.from(address.slice(head.length), 'base64'));
+    await writeFile(path, bytes);
     return path;
   }
 

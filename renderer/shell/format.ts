@@ -19,8 +19,3 @@ export function formatTime(time: string): string {
 export function formatDay(time: string): string {
   return Number.isNaN(Date.parse(time)) ? time : formatTime(time).replace(/ .*/, '');
 }
-
-/** What a table of labels holds for a word that somebody else sent, which may be any word. */
-export function labelIn<Label>(labels: Record<string, Label>, key = ''): Label | undefined {
-  return Object.hasOwn(labels, key) ? labels[key] : undefined;
-}

@@ -1,4 +1,4 @@
-// The pages' persisted storage. A value that cannot be read or written stops nothing.
+// What the pages remember, in their own storage or among the settings. A value that cannot be read or written stops nothing.
 
 /** The stored JSON value; undefined where there is none, or a broken one. */
 export function readStored(key: string): unknown {
@@ -19,4 +19,9 @@ export function writeStoredText(key: string, text: string) {
   } catch (error) {
     console.warn(`"${key}" could not be stored:`, error); // the storage is full
   }
+}
+
+/** For choices that are stored as they are made, and hold for now whether that succeeds or not */
+export function storeSetting(key: string, value: string): void {
+  api.settings.invoke('set', key, value).catch(() => {});
 }

@@ -3,8 +3,9 @@
 import { cpSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { workerData } from 'node:worker_threads';
+import { compareVersions } from '#common/numbers';
 import { placeSkillFolder, SKILL_FILE } from './skillFolders';
-import { compareVersions, parseFrontmatter } from './skillText';
+import { parseFrontmatter } from './skillText';
 
 const SKIP_DIRS = ['__pycache__', 'node_modules', '.git'];
 

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ZipFile } from 'yazl';
+import { compareVersions } from '#common/numbers';
 import { createBot, getBot } from '#main/records/bots';
 import { startServer, type TestServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
@@ -18,7 +19,7 @@ import {
 } from './promptSkills';
 import { installSkillFromUrl } from './skillInstaller';
 import { searchMarketSkills } from './skillMarket';
-import { compareVersions, parseFrontmatter } from './skillText';
+import { parseFrontmatter } from './skillText';
 
 const userData = useTemporaryUserData();
 vi.spyOn(console, 'log').mockImplementation(() => {});

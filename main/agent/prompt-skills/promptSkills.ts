@@ -6,7 +6,7 @@ import { readFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { parseRecord } from '#common/loose';
+import { entryOf, parseRecord } from '#common/loose';
 import type { PromptSkill } from '#common/records/promptSkill';
 import { pathIn, replaceFileSync } from '#main/core/files';
 import { bundledSkillsDir, workerFile } from '#main/core/installation/application';
@@ -83,7 +83,7 @@ export async function listPromptSkills(): Promise<PromptSkill[]> {
       const text = texts[index];
       if (text === undefined) return [];
       const { name, description } = parseFrontmatter(text);
-      const known = Object.hasOwn(meta, dirName) ? meta[dirName] : undefined;
+      const known = entryOf(meta, dirName);
       const { id, enabled } = known ?? { id: randomUUID(), enabled: true };
       meta[dirName] = { id, enabled };
       return [{ id, name: name || dirName, description, dirName, enabled }];

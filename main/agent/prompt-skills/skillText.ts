@@ -48,16 +48,3 @@ export function folderNameOf(name: string): string {
     .replace(/^_+/, ''); // such folders are no skills
   return /[a-z0-9]/.test(folder) ? folder : 'skill';
 }
-
-/** Negative, zero or positive. A part that is missing or no number counts as 0. */
-export function compareVersions(a: string, b: string): number {
-  const [left, right] = [a, b].map((version) => version.split('.').map((part) => Number(part) || 0)) as [
-    number[],
-    number[],
-  ];
-  for (let index = 0; index < Math.max(left.length, right.length); index++) {
-    const difference = (left[index] ?? 0) - (right[index] ?? 0);
-    if (difference) return difference;
-  }
-  return 0;
-}

@@ -19,6 +19,7 @@ import {
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '#common/errors';
+import { entryOf } from '#common/loose';
 import { replaceFileBy } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
@@ -252,7 +253,7 @@ export async function runFileOps(
   const timeoutMs = resolveTimeout(options.timeoutMs);
   const limit = timeLimit(timeoutMs);
   const name = String(args.action);
-  const run = Object.hasOwn(actions, name) ? actions[name] : undefined;
+  const run = entryOf(actions, name);
   if (!run) return { error: `未知操作: ${name}` };
   try {
     return await run(args, {

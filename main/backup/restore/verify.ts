@@ -2,23 +2,18 @@
 
 import { messageOf } from '#common/errors';
 import type { BackupCompat, BackupManifest, BackupVerifyResult } from '#common/installation/backup';
+import { compareVersions } from '#common/numbers';
 import { applicationVersion } from '#main/core/installation/application';
 import { isLegacyBackup, isV1Backup } from '../folders';
 import { listedPath } from '../records';
 import { readManifestV1 } from './readZip';
 
-function parseSemver(version: string): number[] {
-  return /^v?(\d+)\.(\d+)\.(\d+)/.exec(version.trim())?.slice(1).map(Number) ?? [0, 0, 0];
-}
-
-function compareSemver(a: string, b: string): number {
-  const other = parseSemver(b);
-  return parseSemver(a).reduce((order, number, index) => order || number - (other[index] ?? 0), 0);
-}
+/** The three numbers with which a version begins */
+const parseSemver = (version: string) => /^v?(\d+\.\d+\.\d+)/.exec(version.trim())?.[1] ?? '0.0.0';
 
 export function checkCompat({ appVersion, platform }: Pick<BackupManifest, 'appVersion' | 'platform'>): BackupCompat {
   const [theirs, ours] = [appVersion || '0.0.0', applicationVersion()];
-  const order = compareSemver(theirs, ours);
+  const order = compareVersions(parseSemver(theirs), parseSemver(ours));
   if (order > 0) {
     const reason = `备份来自更新版本 v${theirs}，当前应用 v${ours}。请先升级应用再恢复，否则可能触发数据库 schema 不兼容。`;
     return { level: 'blocked', reason };

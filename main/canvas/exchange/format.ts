@@ -1,7 +1,7 @@
 // The file in which projects travel: settings, nodes and edges, but no ids, files or results.
 
-import { type ByNodeType, entryOf, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
-import { isRecord } from '#common/loose';
+import { type ByNodeType, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
+import { entryOf, isRecord } from '#common/loose';
 import type { CanvasNode, NodeData } from '#common/records/canvas';
 
 export const CANVAS_EXPORT_SCHEMA_VERSION = 1;

@@ -1,7 +1,8 @@
 // What a service says about a failure, made fit to be stored and shown.
 import { isRecord, parseRecord } from '#common/loose';
 import type { Response } from '#main/core/http';
-import { hideSecrets } from './masking';
+import { hideSecrets } from '#main/core/http';
+import { maskToken } from './masking';
 
 const LONGEST_ERROR = 500;
 
@@ -12,7 +13,7 @@ export function truncateError(text: string): string {
 
 /** Masked before it is cut, since half a key would no longer be found. */
 export function quoteService(said: unknown, secrets: string[]): string {
-  return truncateError(hideSecrets(typeof said === 'string' ? said : JSON.stringify(said), secrets));
+  return truncateError(hideSecrets(typeof said === 'string' ? said : JSON.stringify(said), secrets, maskToken));
 }
 
 export async function readResponseError(response: Response, secrets: string[]): Promise<string> {

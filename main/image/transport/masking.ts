@@ -29,9 +29,6 @@ const IMAGE_FIELD_NAMES = new Set([
   'b64_json',
 ]);
 
-/** A shorter key is the placeholder for a service that needs none, and would be found in every text. */
-const SHORTEST_SECRET = 6;
-
 /** A masked copy of headers or of a JSON body. `name` is that of the field which holds the value. */
 export function sanitize(value: unknown, name = ''): unknown {
   if (Array.isArray(value)) return value.map((each) => sanitize(each, name));
@@ -46,18 +43,6 @@ export function findSecrets(value: unknown, name = ''): string[] {
   if (Array.isArray(value)) return value.flatMap((each) => findSecrets(each, name));
   if (isRecord(value)) return Object.entries(value).flatMap(([key, each]) => findSecrets(each, key));
   return isSecretField(name, value) ? [splitScheme(String(value)).token] : [];
-}
-
-/** Masks every secret that a text repeats, as it is or as JSON writes it. */
-export function hideSecrets(text: string, secrets: string[]): string {
-  let hidden = text;
-  for (const secret of secrets.filter(({ length }) => length >= SHORTEST_SECRET)) {
-    const escaped = JSON.stringify(secret).slice(1, -1);
-    for (const form of [secret, escaped, escaped.replaceAll('/', '\\/')]) {
-      hidden = hidden.replaceAll(form, () => maskToken(secret));
-    }
-  }
-  return hidden;
 }
 
 export function sha256Short(data: string | Uint8Array): string {
@@ -79,7 +64,7 @@ function maskHeaderValue(value: string): string {
   return scheme ? `${scheme} ${maskToken(token)}` : maskToken(token);
 }
 
-function maskToken(token: string): string {
+export function maskToken(token: string): string {
   if (!token) return '';
   return token.length <= 15 ? '***' : `${token.slice(0, 8)}***${token.slice(-4)}`;
 }

@@ -1,6 +1,8 @@
 // What was sent for a picture that failed, in a form that the user may see and pass on.
+
+import { hideSecrets } from '#main/core/http';
 import { parseColumn } from '#main/core/store/columns';
-import { hideSecrets, sanitize, sha256Short } from './masking';
+import { maskToken, sanitize, sha256Short } from './masking';
 
 export interface ImageRequest {
   channel: 'custom' | 'cloud' | 'duomi';
@@ -46,7 +48,7 @@ async function buildRequestSnapshot({ channel, url, headers, body, secrets }: Im
   // A key may stand under any other name too.
   return JSON.stringify(
     snapshot,
-    (_name, value) => (typeof value === 'string' ? hideSecrets(value, secrets) : value),
+    (_name, value) => (typeof value === 'string' ? hideSecrets(value, secrets, maskToken) : value),
     2,
   );
 }

@@ -3,8 +3,8 @@
 import type { Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { extensionOf } from '#common/paths';
 import { SUPPORTED_EXTENSIONS } from '#common/records/knowledge';
-import { extensionOf } from '#main/core/files';
 import { codeOf } from '#main/core/http';
 
 export function liesUnder(path: string, folder: string): boolean {

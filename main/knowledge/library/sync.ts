@@ -2,10 +2,10 @@
 
 import type { Stats } from 'node:fs';
 import { basename } from 'node:path';
+import { extensionOf } from '#common/paths';
 import { oneAtATime } from '#common/queues';
 import type { KbSyncResult } from '#common/records/knowledge';
 import { inBatches } from '#main/core/batches';
-import { extensionOf } from '#main/core/files';
 import { writeBehindGate } from '#main/core/gate';
 import { getCategory } from './categories';
 import { insertDocuments, listWatchedDocuments, type WatchedDocument } from './documents';

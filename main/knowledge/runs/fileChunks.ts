@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises';
 import type { DocumentParseResult } from '#common/documents';
 import { messageOf } from '#common/errors';
-import { extensionOf } from '#main/core/files';
+import { extensionOf } from '#common/paths';
 import { isBinaryExtension, parseDocumentFile } from '../documentReader';
 import { chunkText, type TextChunk } from './chunking';
 

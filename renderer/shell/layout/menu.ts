@@ -27,6 +27,7 @@ import {
 import type { Component } from 'vue';
 import type { CloudPermissions } from '#common/cloud/account';
 import type { MenuOverrides } from '#common/cloud/site';
+import { entryOf } from '#common/loose';
 
 interface NavLeaf {
   /** The page's address, and the key of its override */
@@ -103,7 +104,7 @@ const allNavItems: NavItem[] = [
 
 /** The entries that the account may see, under the names that the cloud gives them. */
 export function buildMenu(permissions: CloudPermissions, overrides: MenuOverrides): NavItem[] {
-  const overrideOf = (key: string) => (Object.hasOwn(overrides, key) ? overrides[key] : undefined);
+  const overrideOf = (key: string) => entryOf(overrides, key);
 
   function applyOverride<Item extends NavItem>(item: Item, key: string): Item[] {
     const { visible, title } = overrideOf(key) ?? {};

@@ -1,5 +1,6 @@
 import { storedFileUrl } from '#common/localFile';
-import { fileNameOf } from '#common/paths';
+import { extensionOf, fileNameOf } from '#common/paths';
+import { choosePaths } from '../files';
 import { tellFailure } from '../tellFailure';
 import { toDataUri } from './base64';
 import { reducePicture } from './pictureWorker';
@@ -20,24 +21,26 @@ export interface LoadedImage {
 
 /** Paths of the images the user chose; none when they cancelled. */
 export async function pickFromLocal({ title = '选择图片', multiple = false, extensions = IMAGE_EXTS } = {}) {
-  const answer = await api.dialog.openFile({
+  const chosen = choosePaths({
     title,
     filters: [{ name: 'Images', extensions }],
     properties: multiple ? ['openFile', 'multiSelections'] : ['openFile'],
   });
-  if (answer.error) tellFailure('打开文件选择器失败')(new Error(answer.error));
-  return answer.canceled ? [] : (answer.filePaths ?? []);
+  return (await chosen.catch(tellFailure('打开文件选择器失败'))) ?? [];
+}
+
+export async function decodeImage(address: string) {
+  const image = new Image();
+  image.src = address;
+  await image.decode();
+  return image;
 }
 
 /** Workers know no SVG, and fetch nothing for us: such a picture is drawn here, on the paper that it was made for. */
 async function drawInPage(address: string, maxSize: number) {
-  const image = new Image();
-  image.src = address;
-  try {
-    await image.decode();
-  } catch (cause) {
+  const image = await decodeImage(address).catch((cause) => {
     throw new Error('Failed to load image for compression', { cause });
-  }
+  });
   const size = fitWithin({ width: image.naturalWidth, height: image.naturalHeight }, maxSize);
   return drawCopy(image, size, '#fff').transferToImageBitmap();
 }
@@ -55,7 +58,7 @@ export function compressImage(dataUri: string, maxSize = 1280, quality = 0.85) {
 /** A file in the form that a worker can decode. Only drawings are fitted into `maxSize` already. */
 export async function readPicture(path: string, maxSize: number) {
   const name = fileNameOf(path) || `image-${Date.now()}`;
-  const ext = (name.includes('.') && name.split('.').at(-1)?.toLowerCase()) || 'png';
+  const ext = extensionOf(name) || 'png';
   const answer = await fetch(storedFileUrl(path), { cache: 'no-store' });
   if (!answer.ok) throw new Error(await answer.text());
   const file = await answer.blob();

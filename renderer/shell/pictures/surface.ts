@@ -5,6 +5,13 @@ export interface Size {
   height: number;
 }
 
+export interface Region extends Size {
+  left: number;
+  top: number;
+}
+
+export type Corner = 'topLeft' | 'topRight' | 'bottomRight' | 'bottomLeft';
+
 export interface Limits {
   /** Longest side in pixels */
   maxSize: number;
@@ -62,4 +69,23 @@ export async function encodeSurface(surface: OffscreenCanvas, type: PictureType,
   } finally {
     surface.width = 0;
   }
+}
+
+/** No corner takes more than half a side. */
+export function roundedRectPath({ left, top, width, height }: Region, radiusOf: (corner: Corner) => number) {
+  const radius = (corner: Corner) => Math.min(radiusOf(corner), width / 2, height / 2);
+  const right = left + width;
+  const bottom = top + height;
+  const path = new Path2D();
+  path.moveTo(left + radius('topLeft'), top);
+  path.lineTo(right - radius('topRight'), top);
+  path.quadraticCurveTo(right, top, right, top + radius('topRight'));
+  path.lineTo(right, bottom - radius('bottomRight'));
+  path.quadraticCurveTo(right, bottom, right - radius('bottomRight'), bottom);
+  path.lineTo(left + radius('bottomLeft'), bottom);
+  path.quadraticCurveTo(left, bottom, left, bottom - radius('bottomLeft'));
+  path.lineTo(left, top + radius('topLeft'));
+  path.quadraticCurveTo(left, top, left + radius('topLeft'), top);
+  path.closePath();
+  return path;
 }

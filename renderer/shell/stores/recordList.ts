@@ -1,4 +1,5 @@
-import { ref, shallowRef } from 'vue';
+import { shallowRef } from 'vue';
+import { useNewest } from './newest';
 
 /** The list with a record in its new state; an answer of null means that the record no longer exists. */
 export function withUpdated<T extends { id: string }>(list: T[], id: string, updated: T | null): T[] {
@@ -8,18 +9,12 @@ export function withUpdated<T extends { id: string }>(list: T[], id: string, upd
 /** A list as the back end last gave it. */
 export function useLoadedList<Row>(list: () => Promise<Row[]>) {
   const records = shallowRef<Row[]>([]);
-  const loading = ref(false);
-  let latest = 0;
+  const { loading, run } = useNewest();
 
   async function load() {
-    const request = ++latest;
-    loading.value = true;
-    try {
-      const listed = await list();
-      if (request === latest) records.value = listed;
-    } finally {
-      if (request === latest) loading.value = false;
-    }
+    await run(list(), (listed) => {
+      records.value = listed;
+    });
   }
 
   return { records, loading, load };

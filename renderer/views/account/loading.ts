@@ -2,36 +2,26 @@
 
 import { computed, reactive, ref, shallowRef } from 'vue';
 import { messageOf } from '#common/errors';
+import { useNewest } from '#shell/stores/newest';
 
 const PER_PAGE = 20;
 
-/** Loads of one thing. Where they overlap, the answer, the failure and the loading mark are the newest one's. */
+/** Loads of one thing, of which the newest counts */
 export function useLoad() {
-  const loading = ref(false);
+  const newest = useNewest();
   /** Why the last load failed; empty while the next one runs */
   const error = ref('');
-  let newest = 0;
 
   /** Answers whether `take` was given the answer. */
-  async function run<Answer>(asked: Promise<Answer>, take: (answer: Answer) => void, onFailure?: () => void) {
-    const load = ++newest;
-    loading.value = true;
+  function run<Answer>(asked: Promise<Answer>, take: (answer: Answer) => void, onFailure?: () => void) {
     error.value = '';
-    try {
-      const answer = await asked;
-      if (load === newest) take(answer);
-      return load === newest;
-    } catch (failure) {
-      if (load !== newest) return false;
+    return newest.run(asked, take, (failure) => {
       error.value = messageOf(failure, '加载失败');
       onFailure?.();
-      return false;
-    } finally {
-      if (load === newest) loading.value = false;
-    }
+    });
   }
 
-  return reactive({ loading, error, run });
+  return reactive({ loading: newest.loading, error, run });
 }
 
 export type PageQuery = Record<string, string | number | undefined>;

@@ -1,6 +1,8 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
+import { pageCount } from '#common/numbers';
 import type { GalleryCategory, GalleryCategoryInput, GalleryItem } from '#common/records/gallery';
+import { useNewest } from '#shell/stores/newest';
 import { withUpdated } from '#shell/stores/recordList';
 
 /** The gallery as its page shows it. Every page that files pictures does it here, so that the list follows. */
@@ -10,7 +12,7 @@ export const useGalleryStore = defineStore('gallery', () => {
   const items = shallowRef<GalleryItem[]>([]);
   /** Of all pages */
   const total = ref(0);
-  const loading = ref(false);
+  const { loading, run } = useNewest();
   /** Null for all categories */
   const activeCategoryId = ref<string | null>(null);
   const search = ref('');
@@ -24,23 +26,19 @@ export const useGalleryStore = defineStore('gallery', () => {
   const listPage = () =>
     api.gallery.invoke('listItemsPaged', activeCategoryId.value, search.value, page.value, pageSize.value);
 
-  let latest = 0;
   async function fetchItems() {
-    const request = ++latest;
-    loading.value = true;
-    try {
-      let found = await listPage();
-      if (request !== latest) return;
-      if (found.items.length === 0 && found.total > 0) {
-        page.value = Math.ceil(found.total / pageSize.value); // the page that was shown is gone
-        found = await listPage();
-        if (request !== latest) return;
-      }
-      items.value = found.items;
-      total.value = found.total;
-    } finally {
-      if (request === latest) loading.value = false;
-    }
+    let again: Promise<unknown> | undefined;
+    await run(listPage(), (found) => {
+      if (found.items.length > 0 || found.total === 0) return show(found);
+      page.value = pageCount(found.total, pageSize.value); // the page that was shown is gone
+      again = run(listPage(), show);
+    });
+    await again;
+  }
+
+  function show(found: { items: GalleryItem[]; total: number }) {
+    items.value = found.items;
+    total.value = found.total;
   }
 
   async function setPage(target: number) {

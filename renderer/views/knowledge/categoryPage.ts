@@ -4,6 +4,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue';
 import { pageCount } from '#common/numbers';
 import { fileNameOf } from '#common/paths';
 import { type KbSyncResult, SUPPORTED_EXTENSIONS } from '#common/records/knowledge';
+import { choosePaths } from '#shell/files';
 import { logFailure, showFailure } from './failures';
 import { useKnowledgeStore } from './knowledgeStore';
 
@@ -48,7 +49,7 @@ export function useCategoryPage(categoryId: string) {
   }
 
   async function bindFolder() {
-    const { filePaths } = await api.dialog.openFile({ title: '选择文件夹', properties: ['openDirectory'] });
+    const filePaths = await choosePaths({ title: '选择文件夹', properties: ['openDirectory'] });
     if (!filePaths[0]) return;
     await knowledge.bindFolder(categoryId, filePaths[0]);
     await knowledge.fetchCategories();
@@ -62,7 +63,7 @@ export function useCategoryPage(categoryId: string) {
   }
 
   async function addDocuments() {
-    const { filePaths } = await api.dialog.openFile({
+    const filePaths = await choosePaths({
       title: '选择文档',
       filters: FILE_FILTERS,
       properties: ['openFile', 'multiSelections'],

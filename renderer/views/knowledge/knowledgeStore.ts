@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef } from 'vue';
 import type { KbCategoryInput, KnowledgeBase, KnowledgeBaseInput } from '#common/records/knowledge';
+import { useNewest } from '#shell/stores/newest';
 import { useRecordList } from '#shell/stores/recordList';
 
 export const useKnowledgeStore = defineStore('knowledge', () => {
@@ -13,7 +14,7 @@ export const useKnowledgeStore = defineStore('knowledge', () => {
   const knowledgeBases = shallowRef<KnowledgeBase[]>([]);
   const pagedItems = shallowRef<KnowledgeBase[]>([]);
   const pagedTotal = ref(0);
-  let latestPage = 0;
+  const paging = useNewest();
 
   /** Those of one category, or of all. */
   async function fetchKnowledgeBases(categoryId?: string) {
@@ -32,13 +33,12 @@ export const useKnowledgeStore = defineStore('knowledge', () => {
   }
 
   async function fetchKnowledgeBasesPaged(categoryId: string, page: number, pageSize: number) {
-    const request = ++latestPage;
-    const found = await api.knowledge.invoke('listPaged', categoryId, page, pageSize);
-    if (request === latestPage) {
+    const asked = api.knowledge.invoke('listPaged', categoryId, page, pageSize);
+    await paging.run(asked, (found) => {
       pagedItems.value = found.items;
       pagedTotal.value = found.total;
-    }
-    return found;
+    });
+    return asked;
   }
 
   return {

@@ -11,6 +11,7 @@ import type {
 } from '#common/records/matting';
 import { onLoginEnd } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { useNewest } from '#shell/stores/newest';
 
 /** A run of the cut-out page. Its `id` is a placeholder until the run has ended, and then the task's. */
 export interface MattingTaskEntry extends Omit<MattingSegmentResult, 'taskId' | 'status'> {
@@ -59,16 +60,17 @@ export const useMattingStore = defineStore('matting', () => {
     await thenReload(api.matting.invoke('deleteProvider', id));
   }
 
-  let latestQuota = 0;
+  const quotaRequests = useNewest();
 
   async function fetchCloudQuota() {
-    const request = ++latestQuota;
-    const quota = await api.matting.invoke('fetchCloudQuota').catch(() => null);
-    if (request === latestQuota) cloudQuota.value = quota;
+    const asked = api.matting.invoke('fetchCloudQuota').catch(() => null);
+    await quotaRequests.run(asked, (quota) => {
+      cloudQuota.value = quota;
+    });
   }
 
   onLoginEnd(() => {
-    latestQuota++;
+    quotaRequests.drop();
     cloudQuota.value = null;
   });
 

@@ -1,8 +1,8 @@
 import type { ModelMessage } from '#common/chat';
+import type { ChosenModel } from '#shell/models/chosenModel';
 import { instructModel } from '#shell/models/instructModel';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import { recordUsage } from '#shell/models/modelUsageHints';
-import type { ChosenModel } from './storedChoices';
 
 async function ask(
   capability: ModelCapability,
@@ -10,8 +10,8 @@ async function ask(
   instruction: string,
   content: ModelMessage['content'],
 ) {
-  const reply = await instructModel(chosen.provider, chosen.model, instruction, content);
-  void recordUsage(capability, chosen.provider, chosen.model);
+  const reply = await instructModel(chosen.providerId, chosen.modelId, instruction, content);
+  void recordUsage(capability, chosen.providerId, chosen.modelId);
   return reply.trim();
 }
 

@@ -1,41 +1,24 @@
 // Choices that several pages share through the settings. Every change is stored at once.
 import { reactive, ref, watch } from 'vue';
-import { warmHintsCache } from '#shell/models/modelUsageHints';
+import { type ChosenModel, loadModelChoices, storedModel, storeModel } from '#shell/models/chosenModel';
 import { isEnOnly, LANG_OPTIONS, STYLE_OPTIONS } from '#shell/pictures/imageToPrompt';
-import { useModelStore } from '#shell/stores/models';
+import { storeSetting } from '#shell/storage';
 
 type Settings = Record<string, string | undefined>;
 
-export interface ChosenModel {
-  provider: string;
-  model: string;
-}
-
 /** What the choices are made from, and then what was chosen last time. */
 export async function loadModelsAndSettings(): Promise<Settings> {
-  await Promise.all([useModelStore().fetchProviders(), warmHintsCache()]);
+  await loadModelChoices();
   return api.settings.invoke('getAll').catch(() => ({}));
-}
-
-export function storeSetting(key: string, value: string): void {
-  api.settings.invoke('set', key, value).catch(() => {}); // the choice holds for now all the same
 }
 
 /** Only a whole choice is stored, so the two keys always name a model that can be called. */
 export function useStoredModel(keyPrefix: string) {
-  const providerKey = `${keyPrefix}_provider_id`;
-  const modelKey = `${keyPrefix}_model_id`;
-  const chosen = reactive<ChosenModel>({ provider: '', model: '' });
-
-  watch(chosen, ({ provider, model }) => {
-    if (!provider || !model) return;
-    storeSetting(providerKey, provider);
-    storeSetting(modelKey, model);
-  });
+  const chosen = reactive<ChosenModel>({ providerId: '', modelId: '' });
+  watch(chosen, () => chosen.providerId && chosen.modelId && storeModel(keyPrefix, chosen));
 
   function restore(settings: Settings) {
-    chosen.provider = settings[providerKey] || chosen.provider;
-    chosen.model = settings[modelKey] || chosen.model;
+    Object.assign(chosen, storedModel(settings, keyPrefix, chosen));
   }
 
   return { chosen, restore };

@@ -1,7 +1,8 @@
 // The words in which both video pages speak of tasks, saves and references.
 import type { VideoReferenceRole } from '#common/cloud/video';
+import { entryOf } from '#common/loose';
 import type { VideoDownloadStatus } from '#common/records/videoGeneration';
-import { formatTime, labelIn } from '#shell/format';
+import { formatTime } from '#shell/format';
 
 const STATUS_LABELS: Record<string, string> = {
   pending: '排队中',
@@ -33,10 +34,10 @@ const ROLE_LABELS: Record<VideoReferenceRole, string> = {
 
 const ASSET_TYPE_LABELS = { image: '图片', video: '视频', audio: '音频' };
 
-export const statusLabel = (status: string) => labelIn(STATUS_LABELS, status) ?? (status || '-');
-export const downloadStatusLabel = (status?: string) => labelIn(DOWNLOAD_LABELS, status) ?? (status || '等待保存');
-export const referenceRoleLabel = (role?: string) => labelIn(ROLE_LABELS, role) ?? ROLE_LABELS.reference;
-export const assetTypeLabel = (type: string) => labelIn(ASSET_TYPE_LABELS, type) ?? '素材';
+export const statusLabel = (status: string) => entryOf(STATUS_LABELS, status) ?? (status || '-');
+export const downloadStatusLabel = (status?: string) => entryOf(DOWNLOAD_LABELS, status) ?? (status || '等待保存');
+export const referenceRoleLabel = (role?: string) => entryOf(ROLE_LABELS, role) ?? ROLE_LABELS.reference;
+export const assetTypeLabel = (type: string) => entryOf(ASSET_TYPE_LABELS, type) ?? '素材';
 
 export function isRunning(status: string | undefined): boolean {
   return ['pending', 'submitting', 'submitted', 'running'].includes(status ?? '');

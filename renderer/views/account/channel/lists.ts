@@ -1,8 +1,9 @@
 // The two lists of a reseller, orders and commissions: their filters, their words and their rows.
 import type { ChannelBuyer, OemChannelOrder, OemCommission } from '#common/cloud/channel';
+import { entryOf } from '#common/loose';
 import { formatMoney } from '#shell/amounts';
 import { cloudClient } from '#shell/cloud/endpoints';
-import { formatTime, labelIn } from '#shell/format';
+import { formatTime } from '#shell/format';
 import type { PageQuery } from '../loading';
 
 type Statuses = Record<string, { label: string; kind?: 'warning' | 'success' | 'error' | 'accent' }>;
@@ -32,7 +33,7 @@ function choice(name: string, title: string, entries: Statuses, except?: string)
   return { name, title, options: [{ value: '', label: title }, ...options] };
 }
 
-const statusIn = (statuses: Statuses, status: string) => labelIn(statuses, status) ?? { label: status || '-' };
+const statusIn = (statuses: Statuses, status: string) => entryOf(statuses, status) ?? { label: status || '-' };
 const userName = (user?: ChannelBuyer) => (user ? user.nickname || user.username || `#${user.id}` : '-');
 
 const sharedCells = (record: OemChannelOrder | OemCommission) => ({

@@ -1,6 +1,7 @@
 // What is said of a plan that the account holds or held.
 import type { BalanceType, UserPlan } from '#common/cloud/account';
-import { formatDay, labelIn } from '#shell/format';
+import { entryOf } from '#common/loose';
+import { formatDay } from '#shell/format';
 import { formatRemaining, severityOf } from '#shell/layout/expiry';
 import { type Fact, grantFacts, refillLabel } from '../planTexts';
 
@@ -17,7 +18,7 @@ const SOURCES = { purchase: '购买', redeem: '兑换码', admin: '后台发放'
 
 const SEVERITY_TONES = { danger: 'text-error', warn: 'text-warning' };
 
-export const statusOf = ({ status }: UserPlan) => labelIn(STATUSES, status) ?? { label: status };
+export const statusOf = ({ status }: UserPlan) => entryOf(STATUSES, status) ?? { label: status };
 
 /** Unlike the store and the expiry notice, this also looks at the end: the cloud may not have noticed it yet. */
 export function isActivePlan({ status, expires_at }: UserPlan, now = Date.now()) {
@@ -36,13 +37,13 @@ function validityOf(plan: UserPlan, now: number): Fact {
     return { label: '有效期', value: '永久有效', tip: activated_at ? `开通于 ${formatDay(activated_at)}` : undefined };
   }
   const left = Date.parse(expires_at) - now;
-  const tone = isActivePlan(plan, now) ? labelIn(SEVERITY_TONES, severityOf(left)) : 'text-tertiary';
+  const tone = isActivePlan(plan, now) ? entryOf(SEVERITY_TONES, severityOf(left)) : 'text-tertiary';
   return { label: '剩余', value: remainingText(plan, left), tone, tip: `到期：${formatDay(expires_at)}` };
 }
 
 export function factsOf(plan: UserPlan, labels: Record<BalanceType, string>, now = Date.now()): Fact[] {
   return [
-    { label: '来源', value: labelIn(SOURCES, plan.source) ?? plan.source },
+    { label: '来源', value: entryOf(SOURCES, plan.source) ?? plan.source },
     validityOf(plan, now),
     ...grantFacts({ token: plan.token_granted, credit: plan.credit_granted }, labels),
     { label: '续充', value: refillLabel(plan.quota_refill_cycle) },

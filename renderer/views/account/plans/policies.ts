@@ -1,6 +1,7 @@
 // The rights and limits of a plan, as badges.
+
+import { entryOf } from '#common/loose';
 import { formatAmount } from '#shell/amounts';
-import { labelIn } from '#shell/format';
 
 const POLICY_LABELS = {
   allow_custom_provider: '自定义模型',
@@ -37,5 +38,5 @@ function formatValue(value: unknown): string {
 export function policyBadges(policies: Record<string, unknown>) {
   return Object.entries(policies)
     .filter(([key, value]) => shouldShow(key, value))
-    .map(([key, value]) => ({ key, text: `${labelIn(POLICY_LABELS, key) ?? key}: ${formatValue(value)}` }));
+    .map(([key, value]) => ({ key, text: `${entryOf(POLICY_LABELS, key) ?? key}: ${formatValue(value)}` }));
 }

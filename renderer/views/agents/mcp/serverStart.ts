@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core';
 import { onScopeDispose, shallowReactive } from 'vue';
 import { useMcpStore } from './mcps';
 
@@ -26,7 +27,7 @@ export function useServerStart(onFailure: () => void) {
     try {
       await store.startServer(id);
       for (let second = 0; second < WATCHED_SECONDS && store.serverStatus[id] === 'running'; second++) {
-        await new Promise((done) => setTimeout(done, 1000));
+        await promiseTimeout(1000);
         if (watch.signal.aborted) return;
         await store.checkStatus(id);
         await store.fetchServers();

@@ -1,11 +1,12 @@
-import type { EngineServices, ModelChoice } from './executor';
+import type { ChosenModel } from '#shell/models/chosenModel';
+import type { EngineServices } from './executor';
 import { extractJson } from './extractJson';
 
 /**
  * Asks a text model for a list in JSON. Models name it as they like, so the first list in the answer counts.
  * `isStructured` tells an object without a list from an answer that is a bare word or number.
  */
-export async function askForList(services: EngineServices, model: ModelChoice, system: string, user: string) {
+export async function askForList(services: EngineServices, model: ChosenModel, system: string, user: string) {
   const reply = await services.callModel(
     model,
     [

@@ -2,20 +2,16 @@ import type { LlmCallOptions, ModelMessage } from '#common/chat';
 import type { CanvasCharacterInput, CanvasNode, CanvasProject } from '#common/records/canvas';
 import type { GenerateImagesOptions, ImageGeneration } from '#common/records/imageGeneration';
 import type { MattingSegmentInput, MattingSegmentResult } from '#common/records/matting';
+import type { ChosenModel } from '#shell/models/chosenModel';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import type { StoredFiles } from '../project/canvasImages';
 import type { OpenProject } from '../project/openProject';
 import type { Upstream } from './upstream';
 import type { VideoServices } from './video/videoServices';
 
-export interface ModelChoice {
-  providerId: string;
-  modelId: string;
-}
-
 /** Everything outside the project that executors use. Tests fill it with fakes. */
 export interface EngineServices extends StoredFiles {
-  callModel(model: ModelChoice, messages: ModelMessage[], options?: LlmCallOptions): Promise<string>;
+  callModel(model: ChosenModel, messages: ModelMessage[], options?: LlmCallOptions): Promise<string>;
   generateImages(order: GenerateImagesOptions): Promise<ImageGeneration[]>;
   segment(order: MattingSegmentInput): Promise<MattingSegmentResult>;
   /** Takes the place of every earlier file of the node. */
@@ -24,7 +20,7 @@ export interface EngineServices extends StoredFiles {
   video: VideoServices;
   compressImage(dataUrl: string): Promise<string>;
   /** After a model has answered; for the cloud's this refreshes the balances too. */
-  recordUsage(capability: ModelCapability, model: ModelChoice): void;
+  recordUsage(capability: ModelCapability, model: ChosenModel): void;
   refreshBalances(): void;
   clock: { now(): number; wait(ms: number): Promise<void> };
 }
@@ -50,7 +46,7 @@ export function markRunning({ node, open }: Job): Promise<void> {
   return open.patchNodeData(node.id, { status: 'running', error: '' });
 }
 
-export function requireModel(project: CanvasProject, kind: 'text' | 'image'): ModelChoice {
+export function requireModel(project: CanvasProject, kind: 'text' | 'image'): ChosenModel {
   const providerId = project[`${kind}_provider_id`];
   const modelId = project[`${kind}_model_id`];
   if (providerId && modelId) return { providerId, modelId };

@@ -1,7 +1,7 @@
 // Runs of a whole project and of single nodes. Each holds its project until it ends, wherever the user goes.
 
-import { entryOf } from '#common/canvasNodeTypes';
 import { messageOf } from '#common/errors';
+import { entryOf } from '#common/loose';
 import type { CanvasNode } from '#common/records/canvas';
 import { type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
 import type { OpenProject } from '../project/openProject';

@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import { compressImage } from '#shell/pictures/images';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
@@ -21,5 +22,5 @@ export const ENGINE_SERVICES: EngineServices = {
       .refreshBalancesThrottled()
       .catch(() => {}); // the next refresh brings them
   },
-  clock: { now: Date.now, wait: (ms) => new Promise((resolve) => setTimeout(resolve, ms)) },
+  clock: { now: Date.now, wait: promiseTimeout },
 };

@@ -1,5 +1,6 @@
 // Copies what the user set up in a project, and nothing that its runs made. The copy shares no file with its original.
-import { type ByNodeType, entryOf, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
+import { type ByNodeType, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
+import { entryOf } from '#common/loose';
 import type { CanvasNode, ClonedCharacter, NodeData } from '#common/records/canvas';
 import { readCanvasImage, STORED_FILES } from './canvasImages';
 

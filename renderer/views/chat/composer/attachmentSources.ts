@@ -2,7 +2,7 @@
 
 import type { ChatAttachment } from '#common/chat';
 import type { DocumentParseResult } from '#common/documents';
-import { fileNameOf } from '#common/paths';
+import { extensionOf, fileNameOf } from '#common/paths';
 import { toDataUri } from '#shell/pictures/images';
 import { REFERENCE_EXTS, readReference, reduceReference } from '#shell/pictures/references';
 
@@ -16,8 +16,6 @@ export interface AttachmentSource {
   /** The picture, or the text or what became of it. */
   read(): Promise<string | DocumentParseResult>;
 }
-
-const extensionOf = (name: string) => name.split('.').at(-1)?.toLowerCase() ?? '';
 
 function imageBlob(blob: Blob, name: string): AttachmentSource {
   return { type: 'image', name, read: async () => reduceReference(await toDataUri(blob)) };

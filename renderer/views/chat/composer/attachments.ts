@@ -1,6 +1,8 @@
 import { ref } from 'vue';
 import type { DocumentParseResult } from '#common/documents';
+import { messageOf } from '#common/errors';
 import { translateError } from '#shell/errorMessages';
+import { choosePaths } from '#shell/files';
 import { REFERENCE_EXTS } from '#shell/pictures/references';
 import type { ChatDraft } from '../stores/drafts';
 import {
@@ -87,9 +89,10 @@ export function useAttachments(draft: () => ChatDraft) {
     const target = draft();
     const { title, filter, from } = KINDS[kind];
     const properties = ['openFile' as const, 'multiSelections' as const];
-    const answer = await api.dialog.openFile({ title, filters: [filter], properties });
-    if (answer.error) showAttachmentError(`打开文件选择器失败：${answer.error}`);
-    else if (!answer.canceled) await add(answer.filePaths.map(from), target);
+    const paths = await choosePaths({ title, filters: [filter], properties }).catch((error) =>
+      showAttachmentError(`打开文件选择器失败：${messageOf(error)}`),
+    );
+    if (paths?.length) await add(paths.map(from), target);
   }
 
   return {

@@ -1,7 +1,7 @@
 // The picture beneath all objects. It is no object of the canvas, so nothing can select, move or serialise it.
-import { drawCopy, type Size } from '#shell/pictures/surface';
+import { drawCopy, type Region, type Size } from '#shell/pictures/surface';
 import { type Filters, paintFiltered } from './filters';
-import { computeFitSize, type Placement, type Region, scaleSize } from './geometry';
+import { computeFitSize, type Placement, scaleSize } from './geometry';
 import { keepPicture, type Picture, sizeOf } from './pictures';
 
 export interface BaseImage extends Placement {

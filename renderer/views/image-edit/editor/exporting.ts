@@ -1,9 +1,9 @@
 // The scene at the picture's own resolution, painted apart from the screen: no zoom, handle or helper can reach it.
 import type { FabricObject, TMat2D } from 'fabric';
-import { createSurface, type Size } from '#shell/pictures/surface';
+import { createSurface, type Region, type Size } from '#shell/pictures/surface';
 import type { Editor } from './editor';
 import { paintFiltered } from './filters';
-import { type Placement, type Region, toPixels } from './geometry';
+import { type Placement, toPixels } from './geometry';
 import { isLayer } from './objects';
 
 /** A turn or flip: how large the result is, and where the picture's pixels go in it */

@@ -1,6 +1,5 @@
 // The browser's own filters: those of the canvas library cut off whatever lies beyond 4096 pixels.
-import { createSurface, type Size } from '#shell/pictures/surface';
-import type { Region } from './geometry';
+import { createSurface, type Region, type Size } from '#shell/pictures/surface';
 
 export type FilterPreset = 'grayscale' | 'sepia' | 'invert';
 export type FilterKey = 'brightness' | 'contrast' | 'saturation' | 'blur';

@@ -1,10 +1,5 @@
 // Where the picture lies on the canvas. Scene units are screen pixels of the unzoomed canvas.
-import type { Size } from '#shell/pictures/surface';
-
-export interface Region extends Size {
-  left: number;
-  top: number;
-}
+import type { Region, Size } from '#shell/pictures/surface';
 
 export interface Placement {
   canvasSize: Size;

@@ -1,5 +1,6 @@
 // Inside the editor a picture is decoded pixels. Text is made only of what leaves the page.
 import { storedFileUrl } from '#common/localFile';
+import { decodeImage } from '#shell/pictures/images';
 import { encodeAsBlob, encodeAsDataUri } from '#shell/pictures/pictureWorker';
 import { drawCopy, type Size } from '#shell/pictures/surface';
 import { scaleSize } from './geometry';
@@ -8,13 +9,6 @@ export interface Picture {
   pixels: ImageBitmap;
   /** The bytes that decode to these pixels, where there are some already */
   file?: Blob;
-}
-
-export async function decodeImage(address: string) {
-  const image = new Image();
-  image.src = address;
-  await image.decode();
-  return image;
 }
 
 /** The upright picture of a stored file as it is now; a save may have written the same name again. */

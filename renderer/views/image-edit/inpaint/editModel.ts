@@ -1,12 +1,8 @@
 import { computed, type Ref, ref, shallowRef } from 'vue';
 import { showToast } from '#shell/controls/overlays/toast';
+import { type ChosenModel, storedModel, storeModel } from '#shell/models/chosenModel';
 import { useModelStore } from '#shell/stores/models';
 import type { EditedRecord } from '../page/record';
-
-export interface ChosenModel {
-  providerId: string;
-  modelId: string;
-}
 
 export type EditModel = ReturnType<typeof useEditModel>;
 
@@ -24,8 +20,9 @@ export function useEditModel(record: Readonly<Ref<EditedRecord | undefined>>) {
 
   api.settings
     .invoke('getAll')
-    .then(({ imageedit_provider_id: providerId, imageedit_model_id: modelId = '' }) => {
-      if (providerId) chosen.value ??= { providerId, modelId };
+    .then((settings) => {
+      const stored = storedModel(settings, 'imageedit');
+      if (stored.providerId) chosen.value ??= stored;
     })
     .catch(() => {}); // the record's model serves, or the user is asked
   store.fetchProviders().catch(() => {}); // for their names alone
@@ -39,10 +36,7 @@ export function useEditModel(record: Readonly<Ref<EditedRecord | undefined>>) {
 
   function onModelConfirm(choice: ChosenModel) {
     chosen.value = choice;
-    Promise.all([
-      api.settings.invoke('set', 'imageedit_provider_id', choice.providerId),
-      api.settings.invoke('set', 'imageedit_model_id', choice.modelId),
-    ]).catch(() => {}); // it holds for this page all the same
+    storeModel('imageedit', choice);
     showToast(`已设置：${label.value}`, { kind: 'success' });
   }
 

@@ -1,9 +1,9 @@
 import { Rect } from 'fabric';
 import { showToast } from '#shell/controls/overlays/toast';
+import type { Region } from '#shell/pictures/surface';
+import { toastFailure } from '#shell/tellFailure';
 import type { Editor } from '../editor/editor';
 import { flattenToImage } from '../editor/exporting';
-import { toastFailure } from '../editor/failures';
-import type { Region } from '../editor/geometry';
 import { HANDLES } from '../editor/handles';
 import { TOP_LEFT } from '../editor/objects';
 

@@ -1,6 +1,6 @@
+import { toastFailure } from '#shell/tellFailure';
 import type { Editor } from '../editor/editor';
 import { flattenToImage, type Orientation } from '../editor/exporting';
-import { toastFailure } from '../editor/failures';
 
 const LEFT: Orientation = ({ width, height }) => ({
   size: { width: height, height: width },

@@ -1,5 +1,6 @@
 import { reactive, shallowReactive } from 'vue';
 import type { ListedGeneration } from '#common/records/imageGeneration';
+import { useNewest } from '#shell/stores/newest';
 import { listGenerations, nearestPage } from '../generations';
 import { getDateRange, type TimeFilter } from './dateRange';
 
@@ -7,16 +8,14 @@ import { getDateRange, type TimeFilter } from './dateRange';
 export function useCreationList() {
   const filter = reactive<TimeFilter & { search: string }>({ period: 'week', firstDay: '', lastDay: '', search: '' });
   const list = shallowReactive({ items: [] as ListedGeneration[], total: 0, page: 1, isLoaded: false });
-  let latest = 0;
+  const { run } = useNewest();
 
   async function showPage(page: number) {
-    const request = ++latest;
-    try {
-      const found = await listGenerations(page, filter.search || undefined, ...getDateRange(filter));
-      if (request === latest) Object.assign(list, found, { page, isLoaded: true });
-    } catch (error) {
-      console.error('Failed to fetch creations:', error);
-    }
+    await run(
+      listGenerations(page, filter.search || undefined, ...getDateRange(filter)),
+      (found) => Object.assign(list, found, { page, isLoaded: true }),
+      (error) => console.error('Failed to fetch creations:', error),
+    );
   }
 
   /** After records were deleted, on this page or on others. An emptied page gives way to the nearest one. */

@@ -1,8 +1,8 @@
 import { onBeforeUnmount, onMounted, type Ref, watch, watchEffect } from 'vue';
 import { isCloudProvider } from '#common/cloud/modelKey';
-import { warmHintsCache } from '#shell/models/modelUsageHints';
+import { loadModelChoices, storedModel, storeModel } from '#shell/models/chosenModel';
+import { storeSetting } from '#shell/storage';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
-import { useModelStore } from '#shell/stores/models';
 import { usePromptPresetStore } from '#shell/stores/promptPresets';
 import { useImageGenStore } from '../stores/imageGen';
 import type { ModelChoices } from '../stores/modelChoices';
@@ -13,19 +13,13 @@ const MODEL_SETTINGS = [
   { prefix: 'imagegen_optimize', provider: 'optimizeProviderId', model: 'optimizeModelId' },
 ] as const;
 
-const store = (key: string, value: string) => void api.settings.invoke('set', key, value).catch(() => {});
-
 /** The choices that both forms start with. A service is stored only together with a model of its own. */
 function useStoredChoices(form: ModelChoices, tier: Ref<string>) {
-  watch(tier, (id) => id && store(TIER_SETTING, id));
+  watch(tier, (id) => id && storeSetting(TIER_SETTING, id));
   for (const { prefix, provider, model } of MODEL_SETTINGS) {
     watch(
       () => form[model],
-      (id) => {
-        if (!id) return;
-        store(`${prefix}_provider_id`, form[provider]);
-        store(`${prefix}_model_id`, id);
-      },
+      (modelId) => modelId && storeModel(prefix, { providerId: form[provider], modelId }),
     );
   }
 
@@ -33,8 +27,9 @@ function useStoredChoices(form: ModelChoices, tier: Ref<string>) {
   return (settings: Record<string, string>) => {
     tier.value = settings[TIER_SETTING] || tier.value;
     for (const { prefix, provider, model } of MODEL_SETTINGS) {
-      form[provider] = settings[`${prefix}_provider_id`] || form[provider];
-      form[model] = settings[`${prefix}_model_id`] || form[model];
+      const stored = storedModel(settings, prefix, { providerId: form[provider], modelId: form[model] });
+      form[provider] = stored.providerId;
+      form[model] = stored.modelId;
     }
   };
 }
@@ -63,7 +58,6 @@ interface FormPage {
 /** How "AI 生图" and "批量生图" open and close. */
 export function useFormPage({ form, tier, load, takeOver }: FormPage) {
   const generations = useImageGenStore();
-  const models = useModelStore();
   const presets = usePromptPresetStore();
   const applyStored = useStoredChoices(form, tier);
   dropForbiddenServices(form);
@@ -71,7 +65,7 @@ export function useFormPage({ form, tier, load, takeOver }: FormPage) {
 
   async function open() {
     generations.listenProgress();
-    await Promise.all([load?.(), models.fetchProviders(), presets.fetchAll('image_gen'), warmHintsCache()]);
+    await Promise.all([load?.(), loadModelChoices(), presets.fetchAll('image_gen')]);
     const settings = await api.settings.invoke('getAll');
     if (!isShown) return;
     applyStored(settings);

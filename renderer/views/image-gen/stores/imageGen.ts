@@ -6,6 +6,7 @@ import type { GenerateImagesOptions, ImageGenProgressEvent, ListedGeneration } f
 import { onLoginEnd } from '#shell/cloud/token';
 import { translateError } from '#shell/errorMessages';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
+import { useNewest } from '#shell/stores/newest';
 import { isInFlight, listGenerations, PAGE_SIZE } from '../generations';
 
 /** Stands for a generation that is known only from its events. */
@@ -56,16 +57,15 @@ export const useImageGenStore = defineStore('imageGen', () => {
   const lastError = ref('');
   const queue = shallowRef<GenerateImagesOptions[]>([]);
 
-  let latest = 0;
+  const listing = useNewest();
   async function fetchPage(page = 1) {
-    const request = ++latest;
-    const found = await listGenerations(page);
-    if (request !== latest) return;
-    items.value = found.items;
-    total.value = found.total;
-    currentPage.value = page;
-    isLoaded.value = true;
-    dismissInFlight(found.items.map(({ id }) => id));
+    await listing.run(listGenerations(page), (found) => {
+      items.value = found.items;
+      total.value = found.total;
+      currentPage.value = page;
+      isLoaded.value = true;
+      dismissInFlight(found.items.map(({ id }) => id));
+    });
   }
 
   /** One call, beside the queue */

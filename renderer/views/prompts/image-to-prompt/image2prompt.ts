@@ -7,8 +7,9 @@ import { showToast } from '#shell/controls/overlays/toast';
 import { readPicture } from '#shell/pictures/images';
 import { getSystemPrompt, getUserPrompt, isPresetText } from '#shell/pictures/imageToPrompt';
 import { reducePicture } from '#shell/pictures/pictureWorker';
+import { storeSetting } from '#shell/storage';
 import { askAboutPicture } from '../askModel';
-import { loadModelsAndSettings, storeSetting, useReversalChoices } from '../storedChoices';
+import { loadModelsAndSettings, useReversalChoices } from '../storedChoices';
 
 export const MAX_TASKS = 20;
 const PICTURE_LIMITS = { maxSize: 1280, quality: 0.85 };
@@ -34,7 +35,7 @@ export const useImage2PromptStore = defineStore('image2prompt', () => {
   const tasks = shallowRef<Image2PromptTask[]>([]);
   let idCounter = 0;
 
-  const hasModel = computed(() => Boolean(vision.provider && vision.model));
+  const hasModel = computed(() => Boolean(vision.providerId && vision.modelId));
   const isFull = computed(() => tasks.value.length >= MAX_TASKS);
   const canRunAll = computed(() => hasModel.value && tasks.value.some(isWaiting));
   const presetText = computed(() => getSystemPrompt(stylePreset.value, outputLang.value));

@@ -8,6 +8,7 @@ import type {
   TemplateCategoryInput,
   TemplateInput,
 } from '#common/records/creativeTemplate';
+import { useNewest } from '#shell/stores/newest';
 import { useRecordList, withUpdated } from '#shell/stores/recordList';
 
 /** What crosses the bridge must not be the live state of a form. */
@@ -115,14 +116,13 @@ function useSubmissions({ templates, fetchTemplates }: ReturnType<typeof useLoca
 function useCloudTemplates() {
   const cloudCategories = shallowRef<CloudTemplateCategory[]>([]);
   const cloudTemplates = shallowRef<CloudCreativeTemplate[]>([]);
-  const cloudLoading = ref(false);
+  const { loading: cloudLoading, run } = useNewest();
   const cloudError = ref<string>();
   const cloudTotal = ref(0);
   const cloudPage = ref(1);
   const cloudPageSize = ref(24);
   const cloudActiveCategoryId = ref<number | null>(null);
   const cloudSearch = ref('');
-  let latest = 0;
 
   /** `isQuiet` keeps a failure from standing in place of a list that did load. */
   async function fetchCloudCategories({ isQuiet = false } = {}) {
@@ -133,21 +133,19 @@ function useCloudTemplates() {
   }
 
   async function fetchCloudTemplates() {
-    const request = ++latest;
-    cloudLoading.value = true;
     cloudError.value = undefined;
     const asked = { page: cloudPage.value, pageSize: cloudPageSize.value };
     const filter = { categoryId: cloudActiveCategoryId.value ?? undefined, search: cloudSearch.value || undefined };
-    const found = await api.creativeTemplate.invoke('cloudList', { ...asked, ...filter }).catch((error) => {
-      if (request === latest) cloudError.value = messageOf(error);
-      return { ...asked, items: [], total: 0 };
+    const show = (found: typeof asked & { items: CloudCreativeTemplate[]; total: number }) => {
+      cloudTemplates.value = found.items;
+      cloudTotal.value = found.total;
+      cloudPage.value = found.page;
+      cloudPageSize.value = found.pageSize;
+    };
+    await run(api.creativeTemplate.invoke('cloudList', { ...asked, ...filter }), show, (error) => {
+      cloudError.value = messageOf(error);
+      show({ ...asked, items: [], total: 0 });
     });
-    if (request !== latest) return;
-    cloudTemplates.value = found.items;
-    cloudTotal.value = found.total;
-    cloudPage.value = found.page;
-    cloudPageSize.value = found.pageSize;
-    cloudLoading.value = false;
   }
 
   function setCloudPage(page: number) {

@@ -3,12 +3,12 @@ import { computed, ref } from 'vue';
 import type { CloudActionResult } from '#common/cloud/templates';
 import { showToast } from '#shell/controls/overlays/toast';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
-import { showFailure } from '../failures';
+import { toastFailure } from '#shell/tellFailure';
 import { useCreativeTemplateStore } from './creativeTemplates';
 
 /** Tells how a change of a submission ended, and answers whether it was made. */
 async function report(change: Promise<CloudActionResult>, failure: string, success: (compressed?: boolean) => string) {
-  const result = await change.catch(showFailure(failure));
+  const result = await change.catch(toastFailure(`${failure}：`));
   if (result?.ok) showToast(success(result.compressed), { kind: 'success' });
   else if (result) showToast(result.error || failure, { kind: 'error' });
   return Boolean(result?.ok);
@@ -36,7 +36,7 @@ export function useSubmission() {
       if (result && !result.ok) throw new Error(result.error);
       showToast('投稿状态已同步', { kind: 'success' });
     } catch (error) {
-      showFailure('同步失败')(error);
+      toastFailure('同步失败：')(error);
     }
     syncing.value = false;
   }

@@ -1,5 +1,5 @@
 // Every tool says what its result looks like as a scene. Previews and saved files are painted from the same one.
-import { createSurface, fitWithin, type Size } from '#shell/pictures/surface';
+import { createSurface, fitWithin, roundedRectPath, type Size } from '#shell/pictures/surface';
 import { paintWatermark, type Watermark } from '../watermark/watermark';
 
 export interface Point {
@@ -46,22 +46,6 @@ export function fitInto({ width, height }: Size, area: Rect, mode: 'cover' | 'co
   return { x: area.x + (area.w - w) / 2, y: area.y + (area.h - h) / 2, w, h };
 }
 
-function roundRectPath({ x, y, w, h, radius }: Rect & { radius: number }) {
-  const r = Math.min(radius, w / 2, h / 2);
-  const path = new Path2D();
-  path.moveTo(x + r, y);
-  path.lineTo(x + w - r, y);
-  path.quadraticCurveTo(x + w, y, x + w, y + r);
-  path.lineTo(x + w, y + h - r);
-  path.quadraticCurveTo(x + w, y + h, x + w - r, y + h);
-  path.lineTo(x + r, y + h);
-  path.quadraticCurveTo(x, y + h, x, y + h - r);
-  path.lineTo(x, y + r);
-  path.quadraticCurveTo(x, y, x + r, y);
-  path.closePath();
-  return path;
-}
-
 /** On a new surface, which is smaller than the scene where `maxSize` demands it. A draft scales pictures roughly. */
 export async function paintScene(scene: Scene, lend: Lend, { maxSize = Infinity, isDraft = false } = {}) {
   const size = fitWithin(scene, maxSize);
@@ -70,7 +54,8 @@ export async function paintScene(scene: Scene, lend: Lend, { maxSize = Infinity,
   context.scale(size.width / scene.width, size.height / scene.height);
   for (const { bytes, place, clip } of scene.layers) {
     context.save();
-    if (clip) context.clip(roundRectPath(clip));
+    if (clip)
+      context.clip(roundedRectPath({ left: clip.x, top: clip.y, width: clip.w, height: clip.h }, () => clip.radius));
     await lend(bytes, (picture) => context.drawImage(picture, place.x, place.y, place.w, place.h));
     context.restore();
   }

@@ -3,22 +3,20 @@
 import { computed, type Ref, reactive, ref, shallowRef, watch } from 'vue';
 import { messageOf } from '#common/errors';
 import { translateError } from '#shell/errorMessages';
+import { type ChosenModel, loadModelChoices, storedModel, storeModel } from '#shell/models/chosenModel';
 import { instructModel } from '#shell/models/instructModel';
 import { groupModelsOf } from '#shell/models/modelGroups';
-import { recordUsage, warmHintsCache } from '#shell/models/modelUsageHints';
+import { recordUsage } from '#shell/models/modelUsageHints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useModelStore } from '#shell/stores/models';
 import { OPTIMIZE_VIDEO_CN_PROMPT, OPTIMIZE_VIDEO_EN_PROMPT } from './optimizerPrompts';
 
-interface Choice {
-  providerId: string;
-  model: string;
-}
+const SETTING = 'aivideo_optimize';
 
 export function usePromptOptimizer(prompt: Ref<string>) {
   const account = useCloudAuthStore();
   const store = useModelStore();
-  const choice = shallowRef<Choice>();
+  const choice = shallowRef<ChosenModel>();
   const isRunning = ref(false);
   const error = ref('');
 
@@ -26,39 +24,32 @@ export function usePromptOptimizer(prompt: Ref<string>) {
   const tip = computed(() => {
     if (!prompt.value.trim()) return '请输入视频提示词后再优化';
     if (!choice.value) return '暂无可用提示词优化模型';
-    return `使用 ${store.optionLabel(choice.value.providerId, choice.value.model)} 优化提示词`;
+    return `使用 ${store.optionLabel(choice.value.providerId, choice.value.modelId)} 优化提示词`;
   });
 
-  async function rememberedChoice(): Promise<Choice | undefined> {
+  async function rememberedChoice(): Promise<ChosenModel | undefined> {
     const settings = await api.settings.invoke('getAll');
-    const providerId = settings.aivideo_optimize_provider_id || settings.imagegen_optimize_provider_id || '';
-    const model = settings.aivideo_optimize_model_id || settings.imagegen_optimize_model_id || '';
-    const isOffered = store.providers.some(({ id, models }) => id === providerId && models.includes(model));
-    return isOffered ? { providerId, model } : undefined;
+    const stored = storedModel(settings, SETTING, storedModel(settings, 'imagegen_optimize'));
+    const isOffered = store.providers.some(
+      ({ id, models }) => id === stored.providerId && models.includes(stored.modelId),
+    );
+    return isOffered ? stored : undefined;
   }
 
-  function defaultChoice(): Choice | undefined {
+  function defaultChoice(): ChosenModel | undefined {
     const provider = store.providers.find(({ models }) => models.length > 0);
     if (!provider) return undefined;
     const { recommended, others } = groupModelsOf(provider.id, 'chat');
-    return { providerId: provider.id, model: recommended[0] ?? others[0] ?? '' };
+    return { providerId: provider.id, modelId: recommended[0] ?? others[0] ?? '' };
   }
 
   async function chooseModel() {
     try {
-      await Promise.all([store.fetchProviders(), warmHintsCache()]);
+      await loadModelChoices();
       choice.value = (await rememberedChoice()) ?? defaultChoice();
     } catch (failure) {
       error.value = messageOf(failure, '加载提示词优化模型失败');
     }
-  }
-
-  async function remember({ providerId, model }: Choice) {
-    await recordUsage('chat', providerId, model);
-    void Promise.allSettled([
-      api.settings.invoke('set', 'aivideo_optimize_provider_id', providerId),
-      api.settings.invoke('set', 'aivideo_optimize_model_id', model),
-    ]);
   }
 
   async function optimize(language: 'cn' | 'en') {
@@ -68,10 +59,11 @@ export function usePromptOptimizer(prompt: Ref<string>) {
     error.value = '';
     try {
       const instruction = language === 'cn' ? OPTIMIZE_VIDEO_CN_PROMPT : OPTIMIZE_VIDEO_EN_PROMPT;
-      const answer = await instructModel(used.providerId, used.model, instruction, prompt.value);
+      const answer = await instructModel(used.providerId, used.modelId, instruction, prompt.value);
       if (!answer.trim()) throw new Error('AI 返回了空结果');
       prompt.value = answer.trim();
-      await remember(used);
+      storeModel(SETTING, used);
+      await recordUsage('chat', used.providerId, used.modelId);
     } catch (failure) {
       error.value = translateError(messageOf(failure, '优化失败'));
     } finally {

@@ -3,6 +3,7 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
 import { clamp, pageCount } from '#common/numbers';
 import type { VideoGeneration } from '#common/records/videoGeneration';
+import { useNewest } from '#shell/stores/newest';
 
 const PAGE_SIZE = 20;
 
@@ -11,7 +12,7 @@ export function useVideoLibrary() {
   const total = ref(0);
   const page = ref(1);
   const filter = reactive({ search: '', status: '', downloadStatus: '' });
-  const loading = ref(false);
+  const { loading, run } = useNewest();
   const hasLoaded = ref(false);
   const selectedId = ref('');
   const savingIds = reactive(new Set<string>());
@@ -28,19 +29,16 @@ export function useVideoLibrary() {
     previewError.value = '';
   }
 
-  let latest = 0;
   async function reload() {
-    const request = ++latest;
-    loading.value = true;
     const options = { ...filter, page: page.value, pageSize: PAGE_SIZE };
-    const found = await api.videoGen.invoke('list', options).catch(() => undefined); // what is listed stays
-    if (request !== latest) return;
-    loading.value = false;
-    hasLoaded.value = true;
-    if (!found) return;
-    items.value = found.items;
-    total.value = found.total;
-    if (page.value > 1 && pages.value === 1) await changePage(1); // no pager is left to lead back
+    const asked = api.videoGen.invoke('list', options).catch(() => undefined); // what is listed stays
+    const isNewest = await run(asked, (found) => {
+      hasLoaded.value = true;
+      if (!found) return;
+      items.value = found.items;
+      total.value = found.total;
+    });
+    if (isNewest && (await asked) && page.value > 1 && pages.value === 1) await changePage(1); // no pager is left to lead back
   }
 
   function changePage(target: number) {

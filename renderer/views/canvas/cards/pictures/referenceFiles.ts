@@ -1,5 +1,7 @@
 // A node keeps a picture as it is when it is a PNG, JPEG, WebP or GIF. Any other would be stored under the name of a
 // PNG and show nowhere, so it is drawn as one.
+
+import { extensionOf } from '#common/paths';
 import { encodeAgain, toDataUri } from '#shell/pictures/images';
 import { inferImageMime } from '../../project/canvasImages';
 
@@ -9,7 +11,7 @@ const convertToPng = (dataUrl: string) => encodeAgain(dataUrl, 'image/png', { ma
 
 export async function readPictureAt(path: string): Promise<string> {
   const content = await api.chat.invoke('readFileBase64', path);
-  const ext = path.split('.').at(-1)?.toLowerCase() ?? '';
+  const ext = extensionOf(path);
   const dataUrl = `data:${ext === 'svg' ? 'image/svg+xml' : inferImageMime(path)};base64,${content}`;
   return KEPT_EXTENSIONS.includes(ext) ? dataUrl : convertToPng(dataUrl);
 }

@@ -1,7 +1,8 @@
 // One demand becomes a set of picture prompts on the canvas. The pictures are made by the next run.
 import { messageOf } from '#common/errors';
 import { textOf } from '#common/loose';
-import { type Executor, type Job, type ModelChoice, requireModel } from '../executor';
+import type { ChosenModel } from '#shell/models/chosenModel';
+import { type Executor, type Job, requireModel } from '../executor';
 import { extractJson } from '../extractJson';
 import { expandQuickPlanToCanvas } from '../plan/expansion';
 import { buildQuickPlanPrompt } from '../plan/planPrompt';
@@ -21,7 +22,7 @@ function joinParagraphs(texts: string[]): string {
   return paragraphs.filter(Boolean).join('\n\n');
 }
 
-async function generateQuickPlan(job: Job, model: ModelChoice, settings: QuickSettings): Promise<QuickPlan> {
+async function generateQuickPlan(job: Job, model: ChosenModel, settings: QuickSettings): Promise<QuickPlan> {
   const { node, upstream, open, services } = job;
   const demand = joinParagraphs([textOf(node.data.instruction), ...upstream.demandTexts]);
   if (!demand) throw new Error('快捷编排需要需求文本：请填写需求或连接上游文本节点');

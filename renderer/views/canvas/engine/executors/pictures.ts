@@ -1,8 +1,9 @@
 // Pictures from words and from other pictures, always with the project's image model.
 import { DEFAULT_TIER_ID } from '#common/pictures/imageSize';
+import type { ChosenModel } from '#shell/models/chosenModel';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, type Job, type ModelChoice, markRunning, requireModel } from '../executor';
+import { type Executor, type Job, markRunning, requireModel } from '../executor';
 
 function withGlobalPrompt({ open }: Job, prompt: string): string {
   return [open.project.system_prompt.trim(), prompt].filter(Boolean).join('\n\n---\n\n');
@@ -18,7 +19,7 @@ async function readReferences({ node, upstream, services }: Job, whenNoneIsLeft:
   return dataUrls;
 }
 
-async function generate(job: Job, order: { model: ModelChoice; prompt: string; whenUnreadable: string }) {
+async function generate(job: Job, order: { model: ChosenModel; prompt: string; whenUnreadable: string }) {
   const { node, open, services } = job;
   await markRunning(job);
   const refImages = await readReferences(job, order.whenUnreadable);

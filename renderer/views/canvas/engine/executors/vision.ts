@@ -1,8 +1,9 @@
 // Words from a picture: the prompt that would make it, or a plain description.
 import { messageOf } from '#common/errors';
+import type { ChosenModel } from '#shell/models/chosenModel';
 import { getSystemPrompt, getUserPrompt } from '#shell/pictures/imageToPrompt';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, type Job, type ModelChoice, markRunning } from '../executor';
+import { type Executor, type Job, markRunning } from '../executor';
 
 // The planning of picture sets reads the closing line that this asks for.
 const RECOGNITION_SYSTEM_PROMPT =
@@ -18,7 +19,7 @@ interface Question {
 }
 
 /** Service and model each fall back to the project's on their own. */
-export function findVisionModel({ node, open }: Job): ModelChoice | undefined {
+export function findVisionModel({ node, open }: Job): ChosenModel | undefined {
   const providerId = node.data.vision_provider_id || open.project.vision_provider_id;
   const modelId = node.data.vision_model_id || open.project.vision_model_id;
   return providerId && modelId ? { providerId, modelId } : undefined;
@@ -27,7 +28,7 @@ export function findVisionModel({ node, open }: Job): ModelChoice | undefined {
 /** Shows the model the pictures, and ends the node with its answer. */
 export async function askVisionModel(
   { node, open, services }: Job,
-  model: ModelChoice,
+  model: ChosenModel,
   question: Omit<Question, 'withoutImage'> & { urls: string[] },
 ) {
   if (!open.getNode(node.id)) return; // deleted while its pictures were prepared: nobody would see what is paid for

@@ -1,7 +1,7 @@
 // What an orchestrator node is set to, whatever its data holds.
 
 import { textOf } from '#common/loose';
-import { clamp } from '#common/numbers';
+import { clampNumber } from '#common/numbers';
 import { DEFAULT_TIER_ID, isValidSizeValue } from '#common/pictures/imageSize';
 import type { NodeData } from '#common/records/canvas';
 import type { Graph } from '../../project/openProject';
@@ -19,9 +19,8 @@ export function normalizeQuickMode(mode: unknown): keyof typeof MODE_LABELS {
   return mode === 'storyboard' || mode === 'batch_image' ? mode : 'product_workflow';
 }
 
-export function clampNumber(value: unknown, { min, max, fallback }: typeof COUNTS.count): number {
-  const number = Number(value);
-  return Number.isFinite(number) ? clamp(Math.round(number), min, max) : fallback;
+export function readCount(value: unknown, { min, max, fallback }: typeof COUNTS.count): number {
+  return clampNumber(value, min, max, fallback);
 }
 
 function pickQuickSize(value: unknown, fallback: string): string {
@@ -34,9 +33,9 @@ export function readQuickSettings(data: NodeData) {
   const isProduct = mode === 'product_workflow';
   return {
     mode,
-    count: clampNumber(data.count, COUNTS.count),
-    mainCount: clampNumber(data.main_count, COUNTS.main_count),
-    detailCount: clampNumber(data.detail_count, COUNTS.detail_count),
+    count: readCount(data.count, COUNTS.count),
+    mainCount: readCount(data.main_count, COUNTS.main_count),
+    detailCount: readCount(data.detail_count, COUNTS.detail_count),
     /** By the type of a picture's group */
     sizes: {
       general: pickQuickSize(data.size, '1:1'),

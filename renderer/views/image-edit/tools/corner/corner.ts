@@ -1,14 +1,13 @@
 import { computed, ref, watch } from 'vue';
+import { clampNumber } from '#common/numbers';
 import { showToast } from '#shell/controls/overlays/toast';
-import { createSurface } from '#shell/pictures/surface';
+import { type Corner, createSurface } from '#shell/pictures/surface';
+import { toastFailure } from '#shell/tellFailure';
 import type { Editor } from '../../editor/editor';
 import { flattenToImage } from '../../editor/exporting';
-import { toastFailure } from '../../editor/failures';
 import { isLayer } from '../../editor/objects';
 import { sizeOf } from '../../editor/pictures';
 import {
-  type Corner,
-  clampNumber,
   cornerOptions,
   type Edge,
   edgeOptions,

@@ -1,5 +1,6 @@
 // The rules of rounded corners and margins.
-import { clamp } from '#common/numbers';
+import { clampNumber } from '#common/numbers';
+import type { Corner } from '#shell/pictures/surface';
 
 export const cornerOptions = [
   { key: 'topLeft', label: '左上角' },
@@ -15,7 +16,6 @@ export const edgeOptions = [
   { key: 'left', label: '左边距' },
 ] as const;
 
-export type Corner = (typeof cornerOptions)[number]['key'];
 export type Edge = (typeof edgeOptions)[number]['key'];
 
 /** Of one edge, and of two opposite ones together: something of the picture always remains. */
@@ -47,12 +47,6 @@ export function startSettings(): CornerSettings {
     backgroundMode: 'transparent',
     backgroundColor: '#ffffff',
   };
-}
-
-/** A whole number within the range, of whatever stands in a field */
-export function clampNumber(value: unknown, min: number, max: number) {
-  const number = Number(value);
-  return Number.isFinite(number) ? clamp(Math.round(number), min, max) : min;
 }
 
 /** The edited edge gives way to the opposite one. */

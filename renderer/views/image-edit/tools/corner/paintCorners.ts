@@ -1,5 +1,5 @@
-import type { Region } from '../../editor/geometry';
-import type { Corner, CornerSettings } from './cornerSettings';
+import { type Region, roundedRectPath } from '#shell/pictures/surface';
+import type { CornerSettings } from './cornerSettings';
 
 function innerBox({ left, top, width, height }: Region, padding: CornerSettings['padding'], pixel: number): Region {
   return {
@@ -8,24 +8,6 @@ function innerBox({ left, top, width, height }: Region, padding: CornerSettings[
     width: Math.max(pixel, (width * (100 - padding.left - padding.right)) / 100),
     height: Math.max(pixel, (height * (100 - padding.top - padding.bottom)) / 100),
   };
-}
-
-function roundedRectPath({ left, top, width, height }: Region, radiusOf: (corner: Corner) => number) {
-  const radius = (corner: Corner) => Math.min(radiusOf(corner), width / 2, height / 2);
-  const right = left + width;
-  const bottom = top + height;
-  const path = new Path2D();
-  path.moveTo(left + radius('topLeft'), top);
-  path.lineTo(right - radius('topRight'), top);
-  path.quadraticCurveTo(right, top, right, top + radius('topRight'));
-  path.lineTo(right, bottom - radius('bottomRight'));
-  path.quadraticCurveTo(right, bottom, right - radius('bottomRight'), bottom);
-  path.lineTo(left + radius('bottomLeft'), bottom);
-  path.quadraticCurveTo(left, bottom, left, bottom - radius('bottomLeft'));
-  path.lineTo(left, top + radius('topLeft'));
-  path.quadraticCurveTo(left, top, left + radius('topLeft'), top);
-  path.closePath();
-  return path;
 }
 
 interface Painting {

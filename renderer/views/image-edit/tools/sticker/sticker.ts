@@ -1,9 +1,9 @@
 import { FabricImage, type FabricObject } from 'fabric';
 import { shallowRef } from 'vue';
+import { decodeImage } from '#shell/pictures/images';
+import { toastFailure } from '#shell/tellFailure';
 import type { Editor } from '../../editor/editor';
-import { toastFailure } from '../../editor/failures';
 import { recordObject, reviveObject } from '../../editor/objects';
-import { decodeImage } from '../../editor/pictures';
 import { STICKER_FAILED } from './stickerLibrary';
 
 /** Of the canvas's shorter side */

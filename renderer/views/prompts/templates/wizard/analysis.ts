@@ -1,7 +1,8 @@
 // The two questions that the wizard asks of models. Each is tried twice.
+
+import type { ChosenModel } from '#shell/models/chosenModel';
 import { getSystemPrompt, getUserPrompt } from '#shell/pictures/imageToPrompt';
 import { askAboutPicture, askAboutText } from '../../askModel';
-import type { ChosenModel } from '../../storedChoices';
 import { normalizeDraft, type TemplateDraft } from './draft';
 
 const TEMPLATE_ANALYSIS_SYSTEM_PROMPT = [
@@ -32,7 +33,7 @@ function parseJsonResult(reply: string): unknown {
 const tryTwice = <Result>(attempt: () => Promise<Result>) => attempt().catch(attempt);
 
 export async function analyzePrompt(chat: ChosenModel, prompt: string): Promise<TemplateDraft> {
-  if (!chat.provider || !chat.model) throw new Error('请先选择拆解模型');
+  if (!chat.providerId || !chat.modelId) throw new Error('请先选择拆解模型');
   return tryTwice(async () => {
     const reply = await askAboutText(chat, TEMPLATE_ANALYSIS_SYSTEM_PROMPT, prompt);
     return normalizeDraft(parseJsonResult(reply), prompt);
@@ -47,7 +48,7 @@ interface Reversal {
 }
 
 export async function reverseImageToPrompt(vision: ChosenModel, { image, hint, style, language }: Reversal) {
-  if (!vision.provider || !vision.model) throw new Error('请先选择视觉模型');
+  if (!vision.providerId || !vision.modelId) throw new Error('请先选择视觉模型');
   const text = getUserPrompt(language) + (hint && `\n补充说明：${hint}`);
   return tryTwice(async () => {
     const prompt = await askAboutPicture(vision, { instruction: getSystemPrompt(style, language), text, image });

@@ -1,5 +1,6 @@
 import { computed, reactive, ref, shallowRef } from 'vue';
 import type { InspirationPage } from '#common/records/inspiration';
+import { useNewest } from '#shell/stores/newest';
 
 const PAGE_SIZE = 24;
 
@@ -9,23 +10,20 @@ export function useInspirationList(onFailure: (error: unknown) => void) {
   const page = ref(1);
   const category = ref<string | null>(null);
   const search = ref('');
-  const loading = ref(false);
+  const { loading, run } = useNewest();
   const selectedId = ref('');
-  let latest = 0;
 
   async function load(target: number) {
-    const request = ++latest;
-    loading.value = true;
     const filter = { category: category.value ?? undefined, search: search.value.trim() || undefined };
-    const answer = await api.imageGen
-      .invoke('fetchOnlineInspirations', { page: target, pageSize: PAGE_SIZE, ...filter })
-      .catch((error) => void (request === latest && onFailure(error)));
-    if (request !== latest) return;
-    loading.value = false;
-    if (!answer) return;
-    found.value = answer;
-    page.value = target;
-    if (!selected.value) selectedId.value = '';
+    await run(
+      api.imageGen.invoke('fetchOnlineInspirations', { page: target, pageSize: PAGE_SIZE, ...filter }),
+      (answer) => {
+        found.value = answer;
+        page.value = target;
+        if (!selected.value) selectedId.value = '';
+      },
+      onFailure,
+    );
   }
 
   function choose(name: string | null) {

@@ -1,20 +1,21 @@
 import { ref } from 'vue';
 import { messageOf } from '#common/errors';
 import { type Inspiration, referencesOf } from '#common/records/inspiration';
+import type { ChosenModel } from '#shell/models/chosenModel';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import { groupModelsOf } from '#shell/models/modelGroups';
 import { useModelStore } from '#shell/stores/models';
-import { type ChosenModel, loadModelsAndSettings, useReversalChoices, useStoredModel } from '../../storedChoices';
+import { loadModelsAndSettings, useReversalChoices, useStoredModel } from '../../storedChoices';
 import { analyzePrompt, reverseImageToPrompt } from './analysis';
 import type { TemplateDraft } from './draft';
 
 /** The first suitable model of the first service that has one, unless a service is chosen already. */
 function pickDefault(chosen: ChosenModel, capability: ModelCapability) {
-  if (chosen.provider) return;
+  if (chosen.providerId) return;
   for (const { id } of useModelStore().providers) {
     const [model] = groupModelsOf(id, capability).recommended;
     if (!model) continue;
-    Object.assign(chosen, { provider: id, model });
+    Object.assign(chosen, { providerId: id, modelId: model });
     return;
   }
 }
