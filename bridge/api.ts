@@ -1,6 +1,6 @@
 // The page API as the pages see it. Names, arguments and results come from the back end's own functions.
-import type { PushEvents } from '#common/events';
-import type { Group, PageArgs, PageCall } from '#common/operations';
+import type { PushEvents } from '#common/protocol/events';
+import type { Group, PageArgs, PageCall } from '#common/protocol/operations';
 import type { Operations } from '#main/operations';
 
 type None = Record<never, never>;

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import { createDialogs } from './dialogs';
 import { useFakePrograms } from './testing';
 

@@ -3,7 +3,7 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute } from 'node:path';
 import type { OpenDialogOptions, OpenDialogReply, SaveDialogOptions, SaveDialogReply } from '#common/files';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { Desktop } from './interface';
 import { promptForPaths } from './pathPrompt';
 import { system } from './systems/index';

@@ -1,6 +1,6 @@
 // What the desktop layer offers to the services of the back end.
 import type { OpenDialogOptions, OpenDialogReply, SaveDialogOptions, SaveDialogReply } from '#common/files';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 
 export interface Desktop {
   /** Fails when no dialog can be shown. A second dialog of one window answers as cancelled while the first is open. */

@@ -1,7 +1,7 @@
 // Asks for a path in the page itself, where the system has no dialog to offer.
 import { statSync } from 'node:fs';
 import { dirname, isAbsolute, join, normalize } from 'node:path';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { DialogRequest } from './systems/system';
 
 const QUESTIONS = {

@@ -2,8 +2,8 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
-import { OTHER_INSTANCE } from '#common/boot';
-import { MESSAGE_LIMIT } from '#common/channel';
+import { OTHER_INSTANCE } from '#common/protocol/boot';
+import { MESSAGE_LIMIT } from '#common/protocol/channel';
 import type { Visitor } from './access';
 import type { ServerOptions } from './server';
 import { type ConnectedWindow, createWindow } from './windows';

@@ -1,7 +1,7 @@
 // The loopback server: pages, their first script, stored files, and the upgrade to the bridge's channel.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import { type Access, createAccess, type Visitor, WINDOW_HOST } from './access';
 import type { Connections } from './connections';
 import { setPageHeaders } from './pages';

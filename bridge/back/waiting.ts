@@ -1,7 +1,7 @@
 // What our window shows while the services start: the empty sheet, already in the scheme that the page will have.
 import type { ServerResponse } from 'node:http';
 import { setTimeout as pause } from 'node:timers/promises';
-import { THEME_KEY } from '#common/boot';
+import { THEME_KEY } from '#common/protocol/boot';
 import { escapeHtml } from './pages';
 
 /** The sheet is one more page to load and to leave, which a short wait is not worth. */

@@ -1,10 +1,10 @@
 // The back end's end of the channel: finds the asking window, runs the operation, and carries replies and pushes.
 
 import type { WebSocket } from 'ws';
-import { createReceiver, createSender, Kind, type Message } from '#common/channel';
 import { messageOf } from '#common/errors';
-import type { PushEvents } from '#common/events';
-import { type AskingWindow, isWindowOperation, type Operation, type PageServices } from '#common/operations';
+import { createReceiver, createSender, Kind, type Message } from '#common/protocol/channel';
+import type { PushEvents } from '#common/protocol/events';
+import { type AskingWindow, isWindowOperation, type Operation, type PageServices } from '#common/protocol/operations';
 import type { Visitor } from './access';
 
 type OperationTable = Record<string, Record<string, Operation>>;

@@ -1,9 +1,9 @@
 // The page's end of the channel.
 
-import { OTHER_INSTANCE } from '#common/boot';
-import { createReceiver, createSender, Kind, type Message } from '#common/channel';
 import { messageOf } from '#common/errors';
-import type { PageServices } from '#common/operations';
+import { OTHER_INSTANCE } from '#common/protocol/boot';
+import { createReceiver, createSender, Kind, type Message } from '#common/protocol/channel';
+import type { PageServices } from '#common/protocol/operations';
 
 type Listener = (payload: unknown) => void;
 

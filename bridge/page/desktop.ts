@@ -1,5 +1,5 @@
 // The desktop layer as the pages see it.
-import { HELD_FILES, type PageBoot } from '#common/boot';
+import { HELD_FILES, type PageBoot } from '#common/protocol/boot';
 import type { Connection } from './connection';
 
 export interface PageDesktop {

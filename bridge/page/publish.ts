@@ -1,5 +1,5 @@
 // Runs first in every page and publishes its globals.
-import { LOGIN_SECRET, type PageBoot } from '#common/boot';
+import { LOGIN_SECRET, type PageBoot } from '#common/protocol/boot';
 import { createApi } from './api';
 import { connect } from './connection';
 import { createPageDesktop } from './desktop';

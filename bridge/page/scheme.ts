@@ -1,5 +1,5 @@
 // The colour scheme: dark is a class on the root element. It is set before anything is painted.
-import { THEME_KEY } from '#common/boot';
+import { THEME_KEY } from '#common/protocol/boot';
 
 export const systemScheme = matchMedia('(prefers-color-scheme: dark)');
 

@@ -1,5 +1,5 @@
 import type { ChatSendRequest } from '#common/chat';
-import { withWindow } from '#common/operations';
+import { withWindow } from '#common/protocol/operations';
 import { testSkill } from './function-skills/scriptRunner';
 import { skillPresets } from './function-skills/skillPresets';
 import {

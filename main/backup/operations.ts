@@ -5,7 +5,7 @@ import {
   type BackupRestoreResult,
   DIALOG_CANCELLED,
 } from '#common/installation/backup';
-import { type AskingWindow, withWindow } from '#common/operations';
+import { type AskingWindow, withWindow } from '#common/protocol/operations';
 import { getDesktop } from '#main/core/desktop';
 import { backupDatabase, backupFull } from './backup';
 import { getSettings, setSettings } from './backupSettings';

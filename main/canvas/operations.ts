@@ -1,4 +1,4 @@
-import { withWindow } from '#common/operations';
+import { withWindow } from '#common/protocol/operations';
 import { cloneCharacters, createCharacter, deleteCharacter, listCharacters } from './characters';
 import { deleteNode, deleteProject } from './deletion';
 import { createEdge, deleteEdge, listEdges } from './edges';

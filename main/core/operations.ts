@@ -1,4 +1,4 @@
-import { withWindow } from '#common/operations';
+import { withWindow } from '#common/protocol/operations';
 import {
   getDataDir,
   initDataDir,

@@ -1,6 +1,6 @@
 // The windows that are open, for what concerns all of them or none in particular.
-import type { PushEvents } from '#common/events';
-import type { AskingWindow } from '#common/operations';
+import type { PushEvents } from '#common/protocol/events';
+import type { AskingWindow } from '#common/protocol/operations';
 
 const windows = new Set<AskingWindow>();
 let tellOpened = () => {};

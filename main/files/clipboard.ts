@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '#common/errors';
 import type { ClipboardImageResult } from '#common/files';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import { openImage } from '#main/core/images';
 import { getAbsolutePath } from './paths';
 

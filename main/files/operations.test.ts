@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { Desktop } from '#desktop/interface';
 import { provideDesktop } from '#main/core/desktop';
 import { useTemporaryUserData } from '#main/testing/userData';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { OpenDialogOptions, OpenDialogReply } from '#common/files';
-import { type AskingWindow, withWindow } from '#common/operations';
+import { type AskingWindow, withWindow } from '#common/protocol/operations';
 import { getDesktop } from '#main/core/desktop';
 import { copyImageToClipboard } from './clipboard';
 import { openLocalPath, revealInFolder } from './opening';

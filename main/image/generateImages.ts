@@ -3,9 +3,9 @@
 import { randomUUID } from 'node:crypto';
 import { messageOf } from '#common/errors';
 import { clamp } from '#common/numbers';
-import type { AskingWindow } from '#common/operations';
 import { assertImagePromptLength } from '#common/pictures/imagePrompt';
 import { DEFAULT_QUALITY_ID } from '#common/pictures/imageSize';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { GenerateImagesOptions, ImageGeneration, ImageGenStep } from '#common/records/imageGeneration';
 import { getAbsolutePath } from '#main/files/paths';
 import { addToCreation } from '#main/gallery/archive';

@@ -1,4 +1,4 @@
-import { withWindow } from '#common/operations';
+import { withWindow } from '#common/protocol/operations';
 import type { GenerateImagesOptions } from '#common/records/imageGeneration';
 import { getAbsolutePath } from '#main/files/paths';
 import { saveEditedImage, saveLocalEdited } from './editedImages';

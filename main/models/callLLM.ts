@@ -3,7 +3,7 @@
 import type { ChatStreamEvent, ModelMessage } from '#common/chat';
 import { isCloudProvider } from '#common/cloud/modelKey';
 import { normalizeApiBase } from '#common/modelProvider';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { FunctionDef } from '#common/records/skill';
 import { getAllowCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
 import { getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';

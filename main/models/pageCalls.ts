@@ -1,6 +1,6 @@
 // One question of a page to a model, outside any conversation.
 import type { LlmCallOptions, ModelMessage } from '#common/chat';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import { callLLM } from './callLLM';
 
 const running = new Map<string, AbortController>();

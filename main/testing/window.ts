@@ -1,5 +1,5 @@
-import type { PushEvents } from '#common/events';
-import type { AskingWindow } from '#common/operations';
+import type { PushEvents } from '#common/protocol/events';
+import type { AskingWindow } from '#common/protocol/operations';
 
 export interface TestWindow extends AskingWindow {
   /** What was pushed to it, in order. */

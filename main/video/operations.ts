@@ -1,4 +1,4 @@
-import { withWindow } from '#common/operations';
+import { withWindow } from '#common/protocol/operations';
 import { deleteGeneration, getDeletedGenerationIds, listGenerations } from './library';
 import { getGeneration } from './records';
 import { saveGenerationVideo } from './save';

@@ -3,8 +3,8 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { AskingWindow } from '#common/operations';
 import { isWebAddress } from '#common/paths';
+import type { AskingWindow } from '#common/protocol/operations';
 import { getDesktop } from '#main/core/desktop';
 import { passGate } from '#main/core/gate';
 import { getDataDir } from '#main/core/installation/dataDir';

@@ -1,7 +1,7 @@
 // Which tool calls need the user's consent, and the wait for it.
 import { randomUUID } from 'node:crypto';
 import type { ToolCall } from '#common/chat';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { FileWritePreview } from '#common/tools';
 import { KB_TOOL_NAMES } from './toolCatalogue';
 

@@ -1,4 +1,4 @@
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 
 /** What a turn offers to its model. */
 export interface ToolSelection {

@@ -5,7 +5,7 @@ import { setMaxListeners } from 'node:events';
 import type { ChatAttachment, ChatSendRequest, ChatStreamEvent, ModelMessage } from '#common/chat';
 import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { Bot } from '#common/records/bot';
 import type { Conversation, Message, MessageInput } from '#common/records/conversation';
 import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';

@@ -1,6 +1,6 @@
 // Names a conversation and sums up what has become too long for the model. Both run behind the chat and never fail it.
 import type { ModelMessage } from '#common/chat';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { Message } from '#common/records/conversation';
 import { callLLM } from '#main/models/callLLM';
 import { getConversation, updateAutomaticTitle } from '#main/records/conversations';

@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { messageOf } from '#common/errors';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { CanvasImportResult } from '#common/records/canvas';
 import { getDesktop } from '#main/core/desktop';
 import { replaceFile } from '#main/core/files';

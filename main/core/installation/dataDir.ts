@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path';
 import { messageOf } from '#common/errors';
 import type { DataDirResult } from '#common/installation/dataDir';
 import { isRecord } from '#common/loose';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import { getDesktop } from '../desktop';
 import { besidePath, replaceFileSync } from '../files';
 import { isRootDir, isUnsafeDataDir } from '../paths';

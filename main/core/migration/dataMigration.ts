@@ -10,7 +10,7 @@ import type {
   MigrationProgress,
   MigrationResult,
 } from '#common/installation/migration';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import { inBatches } from '../batches';
 import { whileOthersWait } from '../gate';
 import { bundledSkillsDir } from '../installation/application';

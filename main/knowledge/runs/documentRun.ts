@@ -1,5 +1,5 @@
 // Makes one document searchable: reads it, cuts it into chunks, embeds them in batches and stores each batch.
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { DocumentStatus, DocumentVectorizeResult, KnowledgeBase } from '#common/records/knowledge';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';

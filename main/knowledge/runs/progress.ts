@@ -1,5 +1,5 @@
 // What a run tells the window that started it.
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import type { VectorizeProgress } from '#common/records/knowledge';
 import { describeFetchError } from '#main/core/http';
 import { EmbeddingUnavailableError } from '../embedding';

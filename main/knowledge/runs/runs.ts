@@ -1,6 +1,6 @@
 // The runs that a page can start. They go one after the other, and so do the documents of each.
 import { setImmediate } from 'node:timers/promises';
-import type { AskingWindow } from '#common/operations';
+import type { AskingWindow } from '#common/protocol/operations';
 import { oneAtATime } from '#common/queues';
 import type { DocumentVectorizeResult, VectorizeRunResult } from '#common/records/knowledge';
 import { getCloudToken, isOfCurrentLogin } from '#main/cloud/cloudLogin';

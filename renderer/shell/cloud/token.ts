@@ -1,7 +1,7 @@
 // The pages' login token: held in memory, kept in the protected storage and mirrored to the back end.
 import { createEventHook } from '@vueuse/core';
 import { forgetFrame } from '#bridge/page/keptFrame';
-import { LOGIN_SECRET } from '#common/boot';
+import { LOGIN_SECRET } from '#common/protocol/boot';
 import { keepSecret, recallSecret } from '../secrets';
 
 /** The signed-in account's record, kept for a start without a connection. */

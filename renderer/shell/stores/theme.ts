@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import { paintTheme, storedTheme, systemScheme } from '#bridge/page/scheme';
-import { THEME_KEY } from '#common/boot';
+import { THEME_KEY } from '#common/protocol/boot';
 import { writeStoredText } from '../storage';
 
 export type ThemeMode = 'system' | 'light' | 'dark';

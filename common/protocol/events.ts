@@ -1,13 +1,13 @@
 // Every event that the back end pushes to pages, with its payload.
 
-import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from './chat';
-import type { BackupProgressEvent } from './installation/backup';
-import type { MigrationProgress } from './installation/migration';
-import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from './installation/updates';
-import type { ImageGenProgressEvent } from './records/imageGeneration';
-import type { VectorizeProgress } from './records/knowledge';
-import type { MattingProgressEvent } from './records/matting';
-import type { VideoGeneration } from './records/videoGeneration';
+import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from '../chat';
+import type { BackupProgressEvent } from '../installation/backup';
+import type { MigrationProgress } from '../installation/migration';
+import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from '../installation/updates';
+import type { ImageGenProgressEvent } from '../records/imageGeneration';
+import type { VectorizeProgress } from '../records/knowledge';
+import type { MattingProgressEvent } from '../records/matting';
+import type { VideoGeneration } from '../records/videoGeneration';
 
 export interface PushEvents {
   'backup:progress': BackupProgressEvent;

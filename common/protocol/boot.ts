@@ -1,4 +1,4 @@
-import type { RuntimeConfig } from './installation/runtimeConfig';
+import type { RuntimeConfig } from '../installation/runtimeConfig';
 
 /** What the server writes into the page's first script. */
 export interface PageBoot {
