@@ -88,13 +88,16 @@ export function describeFetchError(error: unknown): string {
   return error.message + (code && ` [${code}]`) + (reason && `: ${reason}`);
 }
 
-/** A shorter key is the placeholder for a service that needs none, and would be found in every text. */
-const SHORTEST_SECRET = 6;
+interface Hiding {
+  /** A shorter key is the placeholder for a service that needs none, and would be found in every text. */
+  shortest?: number;
+  mask?(secret: string): string;
+}
 
 /** Some services quote the key that they refuse. Masks every secret that a text repeats, as it is or as JSON writes it. */
-export function hideSecrets(text: string, secrets: string[], mask = (_secret: string) => '***'): string {
+export function hideSecrets(text: string, secrets: string[], { shortest = 1, mask = () => '***' }: Hiding = {}) {
   let hidden = text;
-  for (const secret of secrets.map((each) => each.trim()).filter(({ length }) => length >= SHORTEST_SECRET)) {
+  for (const secret of secrets.map((each) => each.trim()).filter(({ length }) => length >= shortest)) {
     const escaped = JSON.stringify(secret).slice(1, -1);
     for (const form of [secret, escaped, escaped.replaceAll('/', '\\/')]) {
       hidden = hidden.replaceAll(form, () => mask(secret));

@@ -16,7 +16,8 @@ export async function testVectorEndpoint(apiBase: string, apiKey: string, model:
     timeoutMs: limitMs,
   }).catch(failToReach);
   const text = await response.text().catch(failToReach);
-  if (!response.ok) throw new Error(`${response.status}: ${hideSecrets(text, [apiKey]).slice(0, SHOWN_CHARACTERS)}`);
+  if (!response.ok)
+    throw new Error(`${response.status}: ${hideSecrets(text, [apiKey], { shortest: 8 }).slice(0, SHOWN_CHARACTERS)}`);
 
   const data = parseRecord(text)?.data;
   const embedding: unknown = Array.isArray(data) && data[0]?.embedding;

@@ -1,8 +1,7 @@
 // What a service says about a failure, made fit to be stored and shown.
 import { isRecord, parseRecord } from '#common/loose';
 import type { Response } from '#main/core/http';
-import { hideSecrets } from '#main/core/http';
-import { maskToken } from './masking';
+import { maskSecrets } from './masking';
 
 const LONGEST_ERROR = 500;
 
@@ -13,7 +12,7 @@ export function truncateError(text: string): string {
 
 /** Masked before it is cut, since half a key would no longer be found. */
 export function quoteService(said: unknown, secrets: string[]): string {
-  return truncateError(hideSecrets(typeof said === 'string' ? said : JSON.stringify(said), secrets, maskToken));
+  return truncateError(maskSecrets(typeof said === 'string' ? said : JSON.stringify(said), secrets));
 }
 
 export async function readResponseError(response: Response, secrets: string[]): Promise<string> {

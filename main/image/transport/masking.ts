@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { isRecord } from '#common/loose';
 import { looksLikeBase64, splitDataUrl } from '#common/pictures/imageData';
+import { hideSecrets } from '#main/core/http';
 
 const SENSITIVE_HEADER_NAMES = new Set([
   'authorization',
@@ -45,6 +46,10 @@ export function findSecrets(value: unknown, name = ''): string[] {
   return isSecretField(name, value) ? [splitScheme(String(value)).token] : [];
 }
 
+export function maskSecrets(text: string, secrets: string[]): string {
+  return hideSecrets(text, secrets, { shortest: 6, mask: maskToken });
+}
+
 export function sha256Short(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex').slice(0, 12);
 }
@@ -64,7 +69,7 @@ function maskHeaderValue(value: string): string {
   return scheme ? `${scheme} ${maskToken(token)}` : maskToken(token);
 }
 
-export function maskToken(token: string): string {
+function maskToken(token: string): string {
   if (!token) return '';
   return token.length <= 15 ? '***' : `${token.slice(0, 8)}***${token.slice(-4)}`;
 }

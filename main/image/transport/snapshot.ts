@@ -1,8 +1,7 @@
 // What was sent for a picture that failed, in a form that the user may see and pass on.
 
-import { hideSecrets } from '#main/core/http';
 import { parseColumn } from '#main/core/store/columns';
-import { maskToken, sanitize, sha256Short } from './masking';
+import { maskSecrets, sanitize, sha256Short } from './masking';
 
 export interface ImageRequest {
   channel: 'custom' | 'cloud' | 'duomi';
@@ -48,7 +47,7 @@ async function buildRequestSnapshot({ channel, url, headers, body, secrets }: Im
   // A key may stand under any other name too.
   return JSON.stringify(
     snapshot,
-    (_name, value) => (typeof value === 'string' ? hideSecrets(value, secrets, maskToken) : value),
+    (_name, value) => (typeof value === 'string' ? maskSecrets(value, secrets) : value),
     2,
   );
 }

@@ -21,7 +21,7 @@ beforeEach(() => {
   vi.stubGlobal('api', { ...api, llm: { invoke }, settings: { invoke: async () => '' } });
   setActivePinia(createPinia());
   store = useImage2PromptStore();
-  Object.assign(store.vision, { provider: 'own', model: 'vision' });
+  Object.assign(store.vision, { providerId: 'own', modelId: 'vision' });
   store.tasks = [...'abcde'].map((id) => ({ id, image: id, name: id, status: 'pending', result: '', error: '' }));
 });
 
