@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
@@ -139,6 +139,26 @@ test('an archive is made and exported; a damaged one cannot be confirmed, and de
   await page.keyboard.press('Escape');
   await button('删除').click();
   await page.getByText('暂无备份记录').waitFor();
+});
+
+test('a backup outlasts the page: it is found running, and its failure is told wherever the user is', async () => {
+  const endless = join(userData, 'endless');
+  writeFileSync(endless, '');
+  truncateSync(endless, 2 ** 40); // takes no room
+  onTestFinished(() => rmSync(endless));
+  async function leave() {
+    await openAddress(page, '/user-center');
+    await section('数据备份').waitFor({ state: 'detached' });
+  }
+  await button('立即备份').click();
+  await page.getByRole('menuitem', { name: '完整备份' }).click();
+  await leave();
+  await openAddress(page, '/settings');
+  await section('数据备份').getByRole('button', { name: '取消' }).waitFor();
+  await leave();
+  await page.evaluate(() => api.backup.invoke('cancel'));
+  await page.getByText('备份失败: 操作已取消').waitFor();
+  await openAddress(page, '/settings');
 });
 
 test('after a restore from a file the application comes back signed in, as it was, and makes the due backup', async () => {

@@ -1,5 +1,7 @@
-// What the backup panel shows and does. The work itself is the back end's.
+// What the backup panel shows and does. The work itself is the back end's. People go on to other pages meanwhile, so
+// this outlasts the panel: the next one shows the running task, and can cancel it.
 
+import { defineStore } from 'pinia';
 import { computed, onScopeDispose, reactive, ref, shallowRef } from 'vue';
 import { messageOf } from '#common/errors';
 import {
@@ -9,6 +11,7 @@ import {
   type BackupSettings,
   DIALOG_CANCELLED,
 } from '#common/installation/backup';
+import { showToast } from '#shell/controls/overlays/toast';
 import { useResult } from '../result';
 
 const RESULT_MS = 4000;
@@ -41,7 +44,7 @@ function useProgress(isWanted: () => boolean) {
   return { progress, clearProgress };
 }
 
-export function useBackups() {
+export const useBackupStore = defineStore('backups', () => {
   /** Unknown until the first answer */
   const backups = shallowRef<BackupRecord[]>();
   const settings = reactive<BackupSettings>({ interval: 'off', maxCount: 5 });
@@ -49,6 +52,22 @@ export function useBackups() {
   const isBusy = computed(() => Boolean(task.value));
   const { result, show, clear } = useResult();
   const { progress, clearProgress } = useProgress(() => isBusy.value);
+  let isPanelShown = false;
+
+  /** For the panel's setup; it counts as shown until it is unmounted. */
+  function attachPanel() {
+    isPanelShown = true;
+    onScopeDispose(() => {
+      isPanelShown = false;
+    });
+    void loadBackups();
+  }
+
+  /** Nobody may take a backup for made that has failed behind another page. */
+  function tell(kind: 'success' | 'error', text: string, forMs?: number) {
+    if (isPanelShown) show(kind, text, forMs);
+    else showToast(text, { kind });
+  }
 
   async function loadBackups() {
     try {
@@ -61,7 +80,7 @@ export function useBackups() {
 
   async function saveBackupSettings() {
     const answer = await api.backup.invoke('setSettings', settings.interval, settings.maxCount).catch(asFailure);
-    if (!answer.success) show('error', `保存设置失败: ${answer.error}`, RESULT_MS);
+    if (!answer.success) tell('error', `保存设置失败: ${answer.error}`, RESULT_MS);
   }
 
   function startTask(kind: 'backup' | 'restore') {
@@ -78,10 +97,10 @@ export function useBackups() {
     startTask('backup');
     try {
       await api.backup.invoke(operation);
-      show('success', '备份完成', RESULT_MS);
+      tell('success', '备份完成', RESULT_MS);
       await loadBackups();
     } catch (error) {
-      show('error', `备份失败: ${messageOf(error)}`, RESULT_MS);
+      tell('error', `备份失败: ${messageOf(error)}`, RESULT_MS);
     }
     endTask();
   }
@@ -95,10 +114,10 @@ export function useBackups() {
     startTask('restore');
     const { success, error } = await ask().catch(asFailure);
     if (success) {
-      show('success', '恢复成功，应用即将重启...');
+      tell('success', '恢复成功，应用即将重启...');
       return true;
     }
-    if (error !== DIALOG_CANCELLED) show('error', `恢复失败: ${error}`, RESTORE_FAILURE_MS);
+    if (error !== DIALOG_CANCELLED) tell('error', `恢复失败: ${error}`, RESTORE_FAILURE_MS);
     endTask();
     void loadBackups(); // there is a new snapshot, perhaps an imported archive, and older ones may be gone
     return false;
@@ -107,16 +126,14 @@ export function useBackups() {
   async function exportBackup({ fileName }: BackupRecord) {
     const { success, error } = await api.backup.invoke('exportTo', fileName).catch(asFailure);
     if (task.value === 'restore') return; // a long copy must not take the line from a restore begun meanwhile
-    if (success) show('success', '已导出', RESULT_MS);
-    else if (error !== DIALOG_CANCELLED) show('error', `导出失败: ${error}`, RESULT_MS);
+    if (success) tell('success', '已导出', RESULT_MS);
+    else if (error !== DIALOG_CANCELLED) tell('error', `导出失败: ${error}`, RESULT_MS);
   }
 
   async function removeBackup({ fileName }: BackupRecord) {
     await api.backup.invoke('delete', fileName).catch((error) => console.error('Deleting a backup failed:', error));
     await loadBackups();
   }
-
-  void loadBackups();
 
   return {
     backups,
@@ -125,6 +142,7 @@ export function useBackups() {
     isBusy,
     result,
     progress,
+    attachPanel,
     saveBackupSettings,
     doBackup,
     cancelTask,
@@ -133,4 +151,4 @@ export function useBackups() {
     exportBackup,
     removeBackup,
   };
-}
+});
