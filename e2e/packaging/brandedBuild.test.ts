@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import { useFakePrograms } from '#desktop/testing';
 import { type ApplicationOptions, newUserData, startApplication } from '../application';
-import { signInByForm } from '../signedIn';
+import { openAddress, signInByForm } from '../signedIn';
 import { BRAND, copyProject } from './projectCopy';
 import { buildBrand, expectBinariesFor, expectFeed } from './releases';
 
@@ -37,7 +37,7 @@ function start(options: ApplicationOptions) {
   return application;
 }
 
-test('the build is its brand: name and icon, its cloud, the reseller’s key', async () => {
+test('the build is its brand: name, icon and version, its cloud, the reseller’s key', async () => {
   const page = await start({ program: dist, env: { TRELLISK_CLOUD: '' } }).page();
   const mark = page.locator(`img[src="data:image/png;base64,${readFileSync(copy.path('brand.png'), 'base64')}"]`);
   await mark.waitFor();
@@ -52,6 +52,8 @@ test('the build is its brand: name and icon, its cloud, the reseller’s key', a
   await mark.waitFor();
   expect(await page.title()).toBe(BRAND.APP_NAME);
   expect(await page.innerText('body')).toContain(BRAND.APP_NAME);
+  await openAddress(page, '/settings');
+  expect(await page.getByRole('region', { name: '关于' }).innerText()).toContain('v99.1.0');
 });
 
 test('it runs beside another brand, each with its own folder and lock', async () => {

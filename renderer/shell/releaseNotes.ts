@@ -5,7 +5,7 @@ interface Release {
   notes: string[];
 }
 
-/** Newest first; the first entry is the running version. */
+/** Newest first; the first entry is the running version, unless a brand counts its own. */
 export const CHANGELOG: Release[] = [
   {
     version: '0.1.0',
