@@ -19,7 +19,6 @@ const backEnd = {
 
 function filesBelow(folder, found = []) {
   const full = join(root, folder);
-  if (!existsSync(full)) return found;
   if (statSync(full).isFile()) return [...found, folder];
   for (const entry of readdirSync(full, { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`;
@@ -61,15 +60,13 @@ const targets = {
   },
   cloud: {
     sources: ['cloud-standin', 'common'],
-    entry: 'cloud-standin/cli.ts',
     async build() {
       const { build } = await import('esbuild');
-      await build({ ...backEnd, entryPoints: { cli: this.entry }, outdir: 'build/cloud', splitting: true });
+      await build({ ...backEnd, entryPoints: { cli: 'cloud-standin/cli.ts' }, outdir: 'build/cloud', splitting: true });
     },
   },
   skills: {
     sources: ['skills'],
-    entry: 'skills/build.mjs',
     async build() {
       const { buildSkills } = await import('../skills/build.mjs');
       await buildSkills(root);
@@ -113,7 +110,6 @@ export async function build(names = Object.keys(targets), options = {}) {
     names.map(async (name) => {
       const target = targets[name];
       if (options.into) return target.build(options);
-      if (target.entry && !existsSync(join(root, target.entry))) return;
       const digest = digestOf(target);
       const stamp = join(stamps, name);
       if (existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) return;

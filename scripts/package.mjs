@@ -2,7 +2,7 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { copy, jsonText, readJson, writeFile } from './common.mjs';
-import { root, setUp } from './setup.mjs';
+import { installPackages, root } from './setup.mjs';
 
 const target = join(root, 'dist');
 
@@ -24,7 +24,7 @@ function copyPackage(path) {
   copy(folder, join(target, path), (file) => !isNested(file) && !isLeftover(file));
 }
 
-setUp();
+installPackages();
 const { build } = await import('./build.mjs');
 rmSync(target, { recursive: true, force: true });
 await build(['pages', 'skills']);

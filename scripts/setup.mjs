@@ -75,7 +75,8 @@ export function installPackages() {
     .digest('hex');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Installing npm packages …');
-  if (!run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])) {
+  // A build server's NODE_ENV=production would leave out what builds the application.
+  if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])) {
     const missing = ['python3', 'make', 'g++'].filter((tool) => !isThere(tool));
     const hint = missing.length
       ? ` The SQLite package is compiled where no ready-made one can be fetched; for that install ${missing.join(', ')}.`

@@ -1,14 +1,13 @@
 // Sets up, builds and runs the application, with the stand-in cloud beside it in development.
 import { fork, spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { root, setUp } from './setup.mjs';
 
+const PROGRAM = join(root, 'build/main/start.js');
 const CLOUD_PORT = 8790;
 
 const args = process.argv.slice(2);
-const isLive = args.includes('--dev');
 const onlyQuits = args.includes('--quit');
 
 function listen(port) {
@@ -20,11 +19,10 @@ function listen(port) {
 
 /** The address is known before the cloud has loaded: it takes over a port on which callers may already wait. */
 async function startCloud() {
-  const program = join(root, 'build/cloud/cli.js');
-  if (process.env.TRELLISK_CLOUD || onlyQuits || !existsSync(program)) return;
+  if (process.env.TRELLISK_CLOUD || onlyQuits) return;
   const server = await listen(CLOUD_PORT).catch(() => listen(0));
   const address = `http://127.0.0.1:${server.address().port}`;
-  const cloud = fork(program, [], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
+  const cloud = fork(join(root, 'build/cloud/cli.js'), [], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
   // The handle beneath the server: a whole server would take callers in over there before anybody answers them.
   cloud.send({ listen: true }, server._handle, () => server.close());
   console.log(`Cloud for development: ${address}\nSign in as demo_user with the password demo1234`);
@@ -33,11 +31,11 @@ async function startCloud() {
 
 setUp();
 const { build } = await import('./build.mjs');
-await build(isLive ? ['main', 'pages', 'cloud', 'skills'] : undefined);
+await build();
 const cloud = await startCloud();
 
 // Every process that the application starts in its own place holds the lifeline open. When it ends, all has ended.
-const application = spawn(process.execPath, [join(root, 'build/main/start.js'), ...args], {
+const application = spawn(process.execPath, [PROGRAM, ...args], {
   stdio: ['inherit', 'inherit', 'inherit', 'pipe'],
   env: {
     ...process.env,
@@ -45,7 +43,9 @@ const application = spawn(process.execPath, [join(root, 'build/main/start.js'), 
     ...(cloud && { TRELLISK_CLOUD: cloud.address }),
   },
 });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => {}); // the application answers them
+for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {}); // a terminal sends them to the application too
+// This one comes to us alone, and after a relaunch the application is no longer our child.
+process.on('SIGTERM', () => application.kill() || spawn(process.execPath, [PROGRAM, '--quit'], { stdio: 'ignore' }));
 application.on('exit', (code) => {
   process.exitCode = code ?? 1;
 });

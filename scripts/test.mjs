@@ -19,18 +19,12 @@ function run(tool, args) {
 }
 
 function runTests(project) {
+  const vitest = join(root, 'node_modules/vitest/vitest.mjs');
   const report = join(root, `build/test-${project}.json`);
   rmSync(report, { force: true });
   const args = ['run', '--project', project, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
   return new Promise((resolve) => {
-    const child = spawn(
-      process.execPath,
-      [join(root, 'node_modules/vitest/vitest.mjs'), ...args, '--passWithNoTests'],
-      {
-        cwd: root,
-        stdio: 'inherit',
-      },
-    );
+    const child = spawn(process.execPath, [vitest, ...args], { cwd: root, stdio: 'inherit' });
     child.on('close', (status) => {
       const counts = existsSync(report) ? JSON.parse(readFileSync(report, 'utf8')) : {};
       const failed = counts.numFailedTests ?? 0;

@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { connectPage, newUserData, noProcessLeft, root, waitFor } from '../application';
 
-test('npm start brings a cloud along, which stays over a relaunch and ends with the application', async () => {
+test.each([
+  { by: 'Ctrl+C', end: (pid: number) => process.kill(-pid, 'SIGINT') },
+  { by: 'a kill of the command alone', end: (pid: number) => process.kill(pid, 'SIGTERM') },
+])('npm start brings a cloud along, which stays over a relaunch; both end by $by', async ({ end }) => {
   const userData = newUserData();
   const env = { ...process.env, TRELLISK_USER_DATA: userData, TRELLISK_HEADLESS: '1', TRELLISK_DEVTOOLS: '1' };
   delete (env as NodeJS.ProcessEnv).TRELLISK_CLOUD;
@@ -26,7 +29,7 @@ test('npm start brings a cloud along, which stays over a relaunch and ends with 
   expect(await next.evaluate(() => runtimeConfig.apiDomain)).toBe(cloud);
   expect((await fetch(cloud)).status).toBeGreaterThan(0);
 
-  process.kill(-(start.pid as number), 'SIGINT');
+  end(start.pid as number);
   expect(await ended).toBe(0);
   await expect(fetch(cloud)).rejects.toThrow();
   await noProcessLeft(userData);
