@@ -14,8 +14,8 @@ interface UpdateSystem {
 const windows: UpdateSystem = {
   description: 'latest.yml',
   startInstaller(path, isAsked) {
-    // Our installers know two arguments: "/S" shows no window, "--restart" starts the application once it is installed.
-    spawn(path, isAsked ? ['--restart'] : ['/S'], { detached: true, stdio: 'ignore' })
+    // With "/S" the setup program shows no window, and doesn't start the application once it is installed.
+    spawn(path, isAsked ? [] : ['/S'], { detached: true, stdio: 'ignore' })
       .on('error', (error) => console.error('The installer did not start:', error.message))
       .unref();
   },

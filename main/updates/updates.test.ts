@@ -76,7 +76,7 @@ test('a newer release is announced, downloaded whole and started by the last qui
   await expect.poll(() => quit.mock.calls.length).toBe(1);
   expect(existsSync(report)).toBe(false);
   updates.installAtQuit();
-  await expect.poll(() => readFileSync(report, 'utf8')).toBe('--restart');
+  await expect.poll(() => readFileSync(report, 'utf8')).toBe('');
 });
 
 test.each([

@@ -30,18 +30,16 @@ export function useResult() {
   return { result, show, clear };
 }
 
-/** Writes settings in their order, and marks them as saved when all are. Answers whether they are. */
+/** Writes settings in their order, and marks them as saved when all are. */
 export function useSettingsSaving() {
   const { result: savedMark, show } = useResult();
 
-  async function save(values: Record<string, string>): Promise<boolean> {
+  async function save(values: Record<string, string>) {
     try {
       for (const [key, value] of Object.entries(values)) await api.settings.invoke('set', key, value);
       show('success', '已保存', SAVED_MARK_MS);
-      return true;
     } catch (error) {
       show('error', `保存设置失败: ${messageOf(error)}`);
-      return false;
     }
   }
 

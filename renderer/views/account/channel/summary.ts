@@ -5,7 +5,8 @@ import { cloudClient } from '#shell/cloud/endpoints';
 import { useLoad } from '../loading';
 
 /** The totals of the channel, and those of a month that the user chooses. */
-export function useSummary(today = new Date()) {
+export function useSummary() {
+  const today = new Date();
   const load = useLoad();
   const period = reactive({ year: today.getFullYear(), month: today.getMonth() + 1 });
   const years = Array.from({ length: 6 }, (_, back) => period.year - back);

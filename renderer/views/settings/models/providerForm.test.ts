@@ -29,8 +29,12 @@ test('a stored service comes back from the form as it was', () => {
 });
 
 test('typed models count when none is ticked, and parameters without a name do not', () => {
-  const filled = { ...form.createForm(), typed: ' a, ,b', params: [{ name: ' ', value: '1' }] };
-  expect(form.toInput(filled)).toMatchObject({ models: ['a', 'b'], custom_params: [], request_override_patch: {} });
+  const filled = { ...form.createForm(), typed: ' a, ,b，c', params: [{ name: ' ', value: '1' }] };
+  expect(form.toInput(filled)).toMatchObject({
+    models: ['a', 'b', 'c'],
+    custom_params: [],
+    request_override_patch: {},
+  });
   expect(form.toInput({ ...filled, ticked: ['c'] }).models).toEqual(['c']);
   expect(form.toInput({ ...form.createForm(stored), ticked: [] }).models).toEqual([]);
 });

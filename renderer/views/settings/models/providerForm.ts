@@ -59,7 +59,7 @@ export function findPatchError(text: string): string {
 
 export function toInput(form: ProviderForm): ModelProviderInput {
   const typed = form.typed
-    .split(',')
+    .split(/[,，]/) // an input method for Chinese types the wide one
     .map((id) => id.trim())
     .filter(Boolean);
   return {
