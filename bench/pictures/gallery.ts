@@ -2,11 +2,11 @@ import { execSync } from 'node:child_process';
 import { closeSync, mkdirSync, openSync, readdirSync, readSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import sharp from 'sharp';
 import { getDatabase, getDatabasePath } from '#main/core/store/database';
 import { createCategory } from '#main/gallery/categories';
 import { addFolder } from '#main/gallery/folders';
 import { insertItems, listItemsPaged } from '#main/gallery/items';
+import { grainyPicture } from '#main/testing/pictures';
 import { medianTime, useTemporaryStore } from '../tools';
 
 const ITEMS = 100_000;
@@ -35,10 +35,7 @@ function fillGallery(): string {
 
 async function writePictures(folder: string) {
   mkdirSync(folder);
-  const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
-  const picture = await sharp({ create: { width: 640, height: 480, channels: 3, background: 'red', noise } })
-    .jpeg()
-    .toBuffer();
+  const picture = await grainyPicture(640, 480, 30).jpeg().toBuffer();
   for (let index = 0; index < PICTURES; index++) writeFileSync(join(folder, `${index}.jpg`), picture);
 }
 

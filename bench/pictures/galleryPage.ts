@@ -8,6 +8,7 @@ import { startApplication } from '#e2e/application';
 import { openAddress } from '#e2e/signedIn';
 import { closeDatabase, getDatabase } from '#main/core/store/database';
 import { insertItems } from '#main/gallery/items';
+import { plainPicture } from '#main/testing/pictures';
 import { median, useTemporaryStore } from '../tools';
 
 const ITEMS = 100_000;
@@ -124,9 +125,7 @@ export const measurements = [
       const userData = useTemporaryStore();
       const folder = join(userData, 'gallery-import');
       mkdirSync(folder);
-      const picture = await sharp({ create: { width: 64, height: 64, channels: 3, background: 'red' } })
-        .png()
-        .toBuffer();
+      const picture = await plainPicture(64, 64, 'red').png().toBuffer();
       for (let index = 0; index < IMPORTED; index++) writeFileSync(join(folder, `${index}.png`), picture);
       const value = await inGallery(userData, (page) => page.evaluate(importFolder, folder));
       return { value, unit: 'ms', aim: 'at most 300 ms' };

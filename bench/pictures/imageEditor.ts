@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { driveEditor } from '#e2e/pictures/imageEditor';
 import { startSignedIn } from '#e2e/signedIn';
+import { grainyPicture } from '#main/testing/pictures';
 import { median } from '../tools';
 
 type Editor = ReturnType<typeof driveEditor>;
@@ -24,8 +25,7 @@ async function withPhoto<Result>(tool: string, run: (page: Page, editor: Editor,
   const { page, application, stop } = await startSignedIn();
   try {
     const path = join(application.userData, '..', 'photo.jpg');
-    const noise = { type: 'gaussian', mean: 128, sigma: 50 } as const;
-    const grain = sharp({ create: { width: 1000, height: 750, channels: 3, background: 'grey', noise } });
+    const grain = grainyPicture(1000, 750, 50);
     await sharp(await grain.png().toBuffer())
       .resize(4000, 3000)
       .toFile(path);

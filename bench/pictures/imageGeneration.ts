@@ -2,13 +2,13 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import sharp from 'sharp';
 import { setCloudPermissions } from '#main/cloud/cloudAccount';
 import { getDatabase } from '#main/core/store/database';
 import { generateImages } from '#main/image/generateImages';
 import { listAllGenerations } from '#main/image/generations';
 import { getOrCreateDefaultSession } from '#main/image/sessions';
 import { createModelProvider } from '#main/models/modelProviders';
+import { grainyPicture } from '#main/testing/pictures';
 import { compareTimes, medianTime, useTemporaryStore } from '../tools';
 
 const PAGE = 25;
@@ -25,8 +25,7 @@ const SERVICE = `
 
 /** Ten photos of the size to which the pages reduce references. */
 async function makeReferences(): Promise<string[]> {
-  const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
-  const photo = sharp({ create: { width: 1024, height: 1024, channels: 3, background: 'grey', noise } });
+  const photo = grainyPicture(1024, 1024, 30);
   return Array(10).fill(`data:image/jpeg;base64,${(await photo.jpeg().toBuffer()).toString('base64')}`);
 }
 

@@ -2,8 +2,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import sharp from 'sharp';
 import { openAddress, startSignedIn } from '#e2e/signedIn';
+import { grainyPicture } from '#main/testing/pictures';
 import { longestTaskOf } from '../tools';
 import { turnPages } from './galleryPage';
 
@@ -11,10 +11,7 @@ const PAGE = 25;
 const PHOTOS = 50;
 
 function photo(width: number, height: number) {
-  const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
-  return sharp({ create: { width, height, channels: 3, background: 'teal', noise } })
-    .jpeg()
-    .toBuffer();
+  return grainyPicture(width, height, 30).jpeg().toBuffer();
 }
 
 /** The file dialog answers with as many photos of 12 megapixels as are asked for. */

@@ -2,6 +2,7 @@ import { mkdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { generateThumbnailBytes } from '#main/files/thumbnails';
+import { grainyPicture } from '#main/testing/pictures';
 import { median, useTemporaryStore } from '../tools';
 
 const TIMES = 41;
@@ -13,8 +14,7 @@ export const measurements = [
       const folder = join(useTemporaryStore(), 'photos');
       mkdirSync(folder);
       const photo = join(folder, 'photo.jpg');
-      const noise = { type: 'gaussian', mean: 128, sigma: 20 } as const;
-      await sharp({ create: { width: 4000, height: 3000, channels: 3, background: 'red', noise } }).toFile(photo);
+      await grainyPicture(4000, 3000, 20).toFile(photo);
       const durations: [number[], number[]] = [[], []];
       for (let index = 0; index < TIMES; index++) {
         utimesSync(photo, index, index); // a changed file needs another thumbnail

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { Page } from 'playwright-core';
-import sharp from 'sharp';
 import { storedFileUrl } from '#common/localFile';
 import { root } from '#e2e/application';
 import { openAddress } from '#e2e/signedIn';
 import { sendRequest } from '#main/core/http';
 import { startServer } from '#main/testing/httpServer';
+import { plainPicture } from '#main/testing/pictures';
 import { videoGenOperations as videos } from '#main/video/operations';
 import { finishedTask } from '#main/video/testing';
 import { inApplication, medianTime, useTemporaryStore } from '../tools';
@@ -131,7 +131,7 @@ export const measurements = [
     run: () =>
       inApplication(async ({ page, application }) => {
         await fillLibrary(page);
-        const picture = sharp({ create: { width: 400, height: 400, channels: 3, background: 'teal' } });
+        const picture = plainPicture(400, 400, 'teal');
         mkdirSync(join(application.userData, 'images'), { recursive: true });
         writeFileSync(join(application.userData, 'images/one.png'), await picture.png().toBuffer());
         const value = await page.evaluate(pictureAmongStills, storedFileUrl('images/one.png'));

@@ -4,6 +4,7 @@ import type { CDPSession, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { CLOUD_MODELS, layOut } from '#e2e/canvas/canvasPages';
 import { openAddress, startSignedIn } from '#e2e/signedIn';
+import { plainPicture } from '#main/testing/pictures';
 
 const ROUNDS = 5;
 const MB = 1024 * 1024;
@@ -15,7 +16,7 @@ interface Root {
 /** Puts something into the lists. Answers an address for each page of a single record, by the page's path. */
 async function makeRecords(page: Page, folder: string): Promise<Record<string, string>> {
   const path = join(folder, 'picture.png');
-  await sharp({ create: { width: 1024, height: 1024, channels: 3, background: 'teal' } }).toFile(path);
+  await plainPicture(1024, 1024, 'teal').toFile(path);
   const picture = `data:image/png;base64,${(await sharp(path).toBuffer()).toString('base64')}`;
   const { category, generation } = await page.evaluate(async (picture) => {
     const bot = await api.bot.invoke('create', { name: '助手' });

@@ -14,6 +14,12 @@ export function splitDataUrl(text: string): { mimeType: string; base64: string }
   return { mimeType: header?.[1]?.trim().toLowerCase() ?? '', base64: header ? text.slice(header[0].length) : text };
 }
 
+/** The type that a header names: in lower case, without parameters, and with JPEG under its proper name */
+export function plainImageType(contentType?: string | null): string {
+  const type = contentType?.split(';')[0]?.trim().toLowerCase() ?? '';
+  return type === 'image/jpg' ? 'image/jpeg' : type;
+}
+
 /** Each is tried on the first bytes, read as Latin-1. */
 const SIGNATURES: [mimeType: string, start: RegExp][] = [
   ['image/png', /^\x89PNG/],

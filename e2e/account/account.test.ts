@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { chooseIn } from '../choosing';
+import { buttonsOf, chooseIn } from '../controls';
 import { openAddress, type SignedIn, signInByForm, startSignedIn } from '../signedIn';
 
 const qrcode: {
@@ -19,7 +19,7 @@ beforeAll(async () => {
 afterEach(() => running.cloud.control('DELETE /rules'));
 afterAll(() => running.stop());
 
-const button = (name: string, within: Page | Locator = page) => within.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const card = (name: string) => page.getByRole('region', { name, exact: true });
 const tile = (name: string) => page.getByRole('article', { name, exact: true });
 const dialog = () => page.getByRole('dialog');

@@ -1,7 +1,6 @@
 // The cloud for development as others meet it: a web page of another origin, a shell, and the application.
 import { type ChildProcess, fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
 import { type AddressInfo, createServer as createNetServer } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -9,23 +8,23 @@ import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { startCloud } from '#cloud-standin/index';
 import { findBrowsers } from '#desktop/browsers';
+import { startServer } from '#main/testing/httpServer';
 import { root } from '../application';
 
 const program = join(root, 'build/cloud/cli.js');
 
 /** An empty page of an origin of its own, in the installed browser. */
 async function openEmptyPage() {
-  const server = createServer((_request, response) => {
+  const server = await startServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html').end('<!doctype html>');
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
   const browser = await chromium.launch({ executablePath: findBrowsers()[0] });
   onTestFinished(async () => {
     await browser.close();
-    server.close();
+    server.stop();
   });
   const page = await browser.newPage();
-  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  await page.goto(server.url);
   return page;
 }
 

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
@@ -13,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => running.stop());
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const field = (label: string) => page.getByLabel(label, { exact: true });
 const card = (name: string) =>
   page.getByRole('listitem').filter({ has: page.getByRole('heading', { name, exact: true }) });

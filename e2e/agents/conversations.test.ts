@@ -6,7 +6,9 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import { startServer } from '#main/testing/httpServer';
+import { plainPicture } from '#main/testing/pictures';
 import { type Application, newUserData, startApplication } from '../application';
+import { buttonsOf } from '../controls';
 import { openAddress, signInByForm } from '../signedIn';
 
 const userData = newUserData();
@@ -32,7 +34,7 @@ afterAll(async () => {
 });
 beforeEach(() => cloud.control('DELETE /rules'));
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const input = () => page.getByRole('textbox', { name: '编辑消息' });
 const lastReply = () => page.getByRole('article', { name: '回复' }).last();
 const conversation = (title: string) => page.getByRole('listitem').filter({ has: button(title) });
@@ -167,7 +169,7 @@ test('a command waits for consent on whatever page the user is, and its steps st
 
 test('a reply shows code, pictures and ways to what it names', async () => {
   await startConversation();
-  await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } }).toFile(join(userData, 'made.png'));
+  await plainPicture(60, 40, 'red').toFile(join(userData, 'made.png'));
   const code = Array.from({ length: 60 }, (_, line) => `const value${line} = "$&"; // $$`).join('\n');
   const named = 'C:\\图\\.b\\c.png 和 `D:\\d.txt`，见 https://a.cn/b，完';
   const picture = '![图](local-file://img?rel=made.png) ![盘](D:\\x\\.y\\100%.PNG)';

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { TestCloud } from '#cloud-standin/testing';
+import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const folder = mkdtempSync(join(tmpdir(), 'trellisk-资料 '));
@@ -27,7 +28,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const link = (name: string | RegExp) => page.getByRole('main').getByRole('link', { name });
 const shown = (text: string) => page.getByText(text).first().waitFor();
 const totals = () => page.getByRole('definition').allTextContents();

@@ -2,11 +2,11 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestModel } from '#main/testing/modelService';
+import { plainPicture } from '#main/testing/pictures';
 import { waitFor } from '../application';
-import { chooseIn } from '../choosing';
+import { buttonsOf, chooseIn } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { CLOUD_MODELS, cardOf, dragLine, layOut, openLayout, storedEdges, storedNodes } from './canvasPages';
 
@@ -25,7 +25,7 @@ beforeAll(async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await running.cloud.control('PATCH /timing', { image_ms: 0, matting_ms: 0, chunk_ms: 0 });
   photo = beside('茶壶 照片.JPG');
-  await sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } }).toFile(photo);
+  await plainPicture(300, 200, 'teal').toFile(photo);
 });
 afterAll(async () => {
   await running.stop();
@@ -34,8 +34,7 @@ afterAll(async () => {
 
 const beside = (name: string) => join(running.application.userData, '..', name);
 const inData = (path = '') => join(running.application.userData, path);
-const click = (name: string, within: Page | Locator = page) =>
-  within.getByRole('button', { name, exact: true }).last().click();
+const { click } = buttonsOf(() => page);
 const toast = (text: string | RegExp) => page.getByText(text).last().waitFor();
 const shownWidth = (card: Locator) => card.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
 

@@ -2,11 +2,12 @@
 
 import { copyFileSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { plainPicture } from '#main/testing/pictures';
 import { root, waitFor } from '../application';
-import { chooseIn } from '../choosing';
+import { buttonsOf, chooseIn } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { CLOUD_MODELS, cardOf, type Layout, openLayout, storedEdges, storedNodes } from './canvasPages';
 
@@ -23,7 +24,7 @@ beforeAll(async () => {
   page.on('pageerror', (error) => pageErrors.push(error));
   await page.setViewportSize({ width: 1280, height: 800 });
   await running.cloud.control('PATCH /timing', { image_ms: 0, chunk_ms: 0, matting_ms: 0, video_ms: 3_600_000 });
-  const photo = sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } });
+  const photo = plainPicture(300, 200, 'teal');
   image_data = `data:image/png;base64,${(await photo.png().toBuffer()).toString('base64')}`;
 });
 afterAll(async () => {
@@ -32,8 +33,7 @@ afterAll(async () => {
 });
 
 const inData = (path = '') => join(running.application.userData, path);
-const button = (name: string | RegExp, within: Page | Locator = page) =>
-  within.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const lines = () => page.locator('.vue-flow__edge-path');
 const open = (title: string, nodes: Layout['nodes'], edges?: Layout['edges']) =>
   openLayout(page, { project: { title, ...CLOUD_MODELS, concurrency: 4 }, nodes, edges });

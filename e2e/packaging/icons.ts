@@ -1,8 +1,6 @@
-import sharp from 'sharp';
+import { plainPicture } from '#main/testing/pictures';
 
 /** A PNG that is not the stock icon. */
 export function iconOf(width: number, height = width): Promise<Buffer> {
-  return sharp({ create: { width, height, channels: 3, background: '#2f6fed' } })
-    .png()
-    .toBuffer();
+  return plainPicture(width, height, '#2f6fed').png().toBuffer();
 }

@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { plainPicture } from '#main/testing/pictures';
+import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const PICTURES = 40;
@@ -18,9 +19,7 @@ beforeAll(async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   folder = join(running.application.userData, '..', 'photos');
   mkdirSync(join(folder, 'inner'), { recursive: true });
-  const bytes = await sharp({ create: { width: 600, height: 400, channels: 3, background: 'teal' } })
-    .png()
-    .toBuffer();
+  const bytes = await plainPicture(600, 400, 'teal').png().toBuffer();
   for (let index = 0; index < PICTURES; index++) {
     const path = join(folder, index < 5 ? 'inner' : '.', `photo-${String(index).padStart(2, '0')}.png`);
     writeFileSync(path, bytes);
@@ -31,7 +30,7 @@ beforeAll(async () => {
 afterAll(() => running.stop());
 beforeEach(() => page.getByRole('heading', { name: '本地图库' }).waitFor());
 
-const click = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+const { click } = buttonsOf(() => page);
 const cards = () => page.locator('figure');
 const message = () => page.getByRole('alertdialog').getByRole('paragraph').textContent();
 const count = () => page.getByText(/^共 \d+ 条$/).textContent();

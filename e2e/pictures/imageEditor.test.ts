@@ -1,11 +1,12 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { chooseIn } from '../choosing';
+import { startServer } from '#main/testing/httpServer';
+import { grainyPicture, plainPicture } from '#main/testing/pictures';
+import { chooseIn } from '../controls';
 import { type SignedIn, startSignedIn } from '../signedIn';
 import { driveEditor, readPixels } from './imageEditor';
 
@@ -35,8 +36,7 @@ async function makeQuarters(name: string, width: number, height: number) {
 
 /** Grain, which no PNG makes small, from a phone that was held upright */
 async function makePhoto(width: number, height: number) {
-  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
-  const photo = sharp({ create: { width, height, channels: 3, background: 'grey', noise } });
+  const photo = grainyPicture(width, height, 40);
   await photo.withMetadata({ orientation: 6 }).jpeg({ chromaSubsampling: '4:4:4' }).toFile(fileNamed('phone.jpg'));
   return fileNamed('phone.jpg');
 }
@@ -326,12 +326,9 @@ test('a photo too large for the short-lived storage is filed and handed on whole
 
 test('a record is repainted by an own service, whatever the user does meanwhile', async () => {
   const waiting: ServerResponse[] = [];
-  const service = createServer((request, response) => request.resume().on('end', () => waiting.push(response)));
-  await new Promise<void>((resolve) => service.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void service.close());
-  const ink = await sharp({ create: { width: 300, height: 300, channels: 3, background: 'red' } })
-    .png()
-    .toBuffer();
+  const service = await startServer((request, response) => request.resume().on('end', () => waiting.push(response)));
+  onTestFinished(service.stop);
+  const ink = await plainPicture(300, 300, 'red').png().toBuffer();
   const reply = JSON.stringify({ data: [{ b64_json: ink.toString('base64') }] });
   async function repaint(meanwhile: () => Promise<void>) {
     await editor.click('开始重绘');
@@ -341,7 +338,7 @@ test('a record is repainted by an own service, whatever the user does meanwhile'
     waiting.pop()?.setHeader('content-type', 'application/json').end(reply);
   }
 
-  const api_base = `http://127.0.0.1:${(service.address() as AddressInfo).port}/v1`;
+  const api_base = `${service.url}/v1`;
   const own = { name: '我的服务', type: 'openai' as const, api_base, api_key: 'key', models: [] };
   await page.evaluate((provider) => api.model.invoke('create', provider), own);
   const picture = readFileSync(quarters, 'base64');

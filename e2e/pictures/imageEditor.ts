@@ -1,6 +1,7 @@
 // Drives the image editor, for its tests and its measurements.
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
+import { buttonsOf } from '../controls';
 import { openAddress } from '../signedIn';
 
 /** A place on the picture, in shares of its width and height */
@@ -15,9 +16,8 @@ export async function readPixels(file: string | Buffer) {
 }
 
 export function driveEditor(page: Page) {
-  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+  const { button, click } = buttonsOf(() => page);
   const panel = (title: string) => page.getByRole('region', { name: title, exact: true });
-  const click = (name: string | RegExp) => button(name).last().click();
   const tool = (name: string) => page.getByRole('toolbar').getByRole('button', { name, exact: true }).click();
   const toast = (text: string) => page.getByText(text, { exact: true }).last().waitFor();
   const slide = (name: string, value: number) => page.getByRole('slider', { name, exact: true }).fill(String(value));

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { GenerateImagesOptions, ImageGenProgressEvent } from '#common/records/imageGeneration';
+import { grainyPicture, plainPicture } from '#main/testing/pictures';
 import { newUserData, noProcessLeft, startApplication } from '../application';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
@@ -71,9 +72,8 @@ test.each([
 });
 
 test('a mask still covers its half of a reference that had to be reduced', async () => {
-  const noise = { type: 'gaussian', mean: 128, sigma: 4 } as const;
-  const grey = sharp({ create: { width: 1200, height: 1200, channels: 3, background: 'grey', noise } });
-  const white = sharp({ create: { width: 600, height: 1200, channels: 3, background: 'white' } });
+  const grey = grainyPicture(1200, 1200, 4);
+  const white = plainPicture(600, 1200, 'white');
   const [reference = '', mask] = await Promise.all(
     [grey, white.extend({ left: 600, background: 'black' })].map(async (image) =>
       (await image.png().toBuffer()).toString('base64'),

@@ -1,9 +1,9 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
-import sharp from 'sharp';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { chooseIn } from '../choosing';
+import { plainPicture } from '#main/testing/pictures';
+import { buttonsOf, chooseIn } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
@@ -17,9 +17,7 @@ beforeAll(async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   const folder = join(running.application.userData, '..', '照 片');
   mkdirSync(folder);
-  const photo = await sharp({ create: { width: 2000, height: 1500, channels: 3, background: 'teal' } })
-    .png()
-    .toBuffer();
+  const photo = await plainPicture(2000, 1500, 'teal').png().toBuffer();
   photos = ['a.png', 'b.PNG', 'c.png'].map((name) => join(folder, name));
   for (const path of photos) writeFileSync(path, photo);
   broken = join(folder, 'broken.png');
@@ -29,8 +27,7 @@ beforeAll(async () => {
 afterAll(() => running.stop());
 
 const PATIENT = { timeout: 30_000 };
-const button = (name: string | RegExp, within: Page | Locator = page) =>
-  within.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
 const cards = () => page.locator('figure');
 const finished = (count: number) => expect.poll(() => cards().locator('img').count(), PATIENT).toBe(count);
@@ -214,11 +211,7 @@ test('a picture whose file is gone cannot be copied, but deleted', async () => {
 });
 
 test('a selection reaches across pages among the creations, and not in the history', async () => {
-  const data = (
-    await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } })
-      .png()
-      .toBuffer()
-  ).toString('base64');
+  const data = (await plainPicture(8, 8, 'red').png().toBuffer()).toString('base64');
   await page.evaluate(async (png) => {
     for (let index = 0; index < 24; index++) await api.imageGen.invoke('saveLocalEdited', `${index}.png`, png);
   }, data);

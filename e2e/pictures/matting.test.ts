@@ -1,8 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { plainPicture } from '#main/testing/pictures';
+import { buttonsOf } from '../controls';
 import { chooseFiles, dropFiles } from '../realFiles';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
@@ -11,7 +12,7 @@ const PATIENT = { timeout: 30_000 };
 let session: SignedIn;
 let page: Page;
 const file = (name: string) => join(session.application.userData, name);
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const rows = () => page.getByRole('region', { name: '任务队列' }).getByRole('listitem');
 const preview = () => page.getByRole('region', { name: '覆盖对比' });
 
@@ -25,7 +26,7 @@ beforeAll(async () => {
   page = session.page;
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await session.cloud.control('PATCH /timing', { matting_ms: 0 });
-  const picture = sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } });
+  const picture = plainPicture(300, 200, 'teal');
   for (const name of ['茶 壶#1.jpg', 'cup.webp']) await picture.toFile(file(name));
   writeFileSync(file('notes.png'), 'no picture');
 });

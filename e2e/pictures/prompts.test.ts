@@ -1,8 +1,9 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { plainPicture } from '#main/testing/pictures';
+import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
@@ -17,14 +18,11 @@ beforeAll(async () => {
   page.setDefaultTimeout(20_000);
   await running.cloud.control('PATCH /timing', { chunk_ms: 0 });
   photo = beside('窗边的 猫.JPG');
-  await sharp({ create: { width: 1600, height: 1200, channels: 3, background: 'teal' } })
-    .jpeg()
-    .toFile(photo);
+  await plainPicture(1600, 1200, 'teal').jpeg().toFile(photo);
 });
 afterAll(() => running.stop());
 
-const button = (name: string, within: Page | Locator = page) => within.getByRole('button', { name, exact: true });
-const click = (name: string, within?: Locator) => button(name, within).last().click();
+const { button, click } = buttonsOf(() => page);
 const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
 const card = (title: string) => page.getByRole('listitem').filter({ has: page.getByText(title, { exact: true }) });
 const see = (text: string | RegExp, within: Page | Locator = page) => within.getByText(text).first().waitFor();

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Locator, Page, Route } from 'playwright-core';
 import sharp, { type Sharp } from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { grainyPicture, plainPicture } from '#main/testing/pictures';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { driveToolkit } from './toolkit';
 
@@ -14,8 +15,7 @@ let page: Page;
 let toolkit: ReturnType<typeof driveToolkit>;
 const files = { phone: '', cutout: '', sticker: '', wide: '', noise: '', broken: '' };
 
-const plain = (width: number, height: number, background: string) =>
-  sharp({ create: { width, height, channels: 4, background } });
+const plain = (width: number, height: number, background: string) => plainPicture(width, height, background, 4);
 
 /** Its left half has the first colour. */
 async function halves(width: number, height: number, left: string, right: string) {
@@ -34,7 +34,6 @@ beforeAll(async () => {
     writeFileSync(path, (await picture?.toBuffer()) ?? 'no picture');
     return path;
   };
-  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
   // Upright it is 300 by 400, red above blue.
   files.phone = await write(
     '手机 照片#1.final.JPG',
@@ -43,10 +42,7 @@ beforeAll(async () => {
   files.cutout = await write('cutout.png', (await halves(200, 100, 'lime', '#0000')).png());
   files.sticker = await write('sticker.webp', (await halves(200, 100, 'blue', '#0000')).webp({ lossless: true }));
   files.wide = await write('wide.jpg', plain(5000, 250, 'lime').jpeg());
-  files.noise = await write(
-    'noise.png',
-    sharp({ create: { width: 500, height: 350, channels: 3, background: 'gray', noise } }).png(),
-  );
+  files.noise = await write('noise.png', grainyPicture(500, 350, 60).png());
   files.broken = await write('broken.jpg');
 });
 afterAll(() => running.stop());

@@ -1,8 +1,10 @@
 // Drives the image toolkit, for its test and its measurements.
+
+import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn } from '../signedIn';
 
 export function driveToolkit({ page, application }: SignedIn) {
-  const click = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().click();
+  const { click } = buttonsOf(() => page);
 
   /** Answers the open source dialog with files of the computer. */
   async function choose(paths: string[]) {

@@ -1,10 +1,11 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { plainPicture } from '#main/testing/pictures';
 import { root, waitFor } from '../application';
-import { chooseIn } from '../choosing';
+import { buttonsOf, chooseIn } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const VIDEO = readFileSync(join(root, 'cloud-standin/files/video.mp4'));
@@ -16,16 +17,13 @@ let picture: Buffer;
 beforeAll(async () => {
   running = await startSignedIn();
   page = running.page;
-  picture = await sharp({ create: { width: 64, height: 48, channels: 3, background: 'teal' } })
-    .png()
-    .toBuffer();
+  picture = await plainPicture(64, 48, 'teal').png().toBuffer();
   await running.cloud.control('PATCH /timing', { video_ms: 3_600_000 });
   await openAddress(page, '/ai-video');
 });
 afterAll(() => running.stop());
 
-const button = (name: string | RegExp, within: Page | Locator = page) =>
-  within.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const current = () => page.getByRole('region', { name: '当前任务' });
 const details = () => page.getByRole('complementary', { name: '视频详情' });
 const prompt = () => page.getByRole('textbox', { name: '视频提示词' });

@@ -1,12 +1,11 @@
 // The user's files as the pages meet them: shown, sought, chosen, copied and filed.
 
 import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startServer } from '#main/testing/httpServer';
+import { plainPicture } from '#main/testing/pictures';
 import { type Application, newUserData, startApplication } from '../application';
 
 const userData = newUserData();
@@ -17,7 +16,7 @@ let page: Page;
 beforeAll(async () => {
   mkdirSync(pictures, { recursive: true });
   const background = { r: 255, g: 0, b: 0, alpha: 0.5 };
-  const picture = sharp({ create: { width: 800, height: 400, channels: 4, background } });
+  const picture = plainPicture(800, 400, background, 4);
   for (const name of ['a.png', 'b.webp']) await picture.clone().toFile(join(pictures, name));
   application = startApplication({ userData, dialogs: [join(pictures, 'a.png'), null] });
   page = await application.page();
@@ -107,12 +106,9 @@ test('a copied picture lies on the clipboard with its transparency', async () =>
 });
 
 test('a canvas reads a picture of another host through the relay', async () => {
-  const png = await sharp({ create: { width: 7, height: 5, channels: 3, background: 'blue' } })
-    .png()
-    .toBuffer();
-  const host = createServer((_request, response) => response.setHeader('Content-Type', 'image/png').end(png));
-  await new Promise<void>((ready) => host.listen(0, '127.0.0.1', ready));
-  const address = `http://127.0.0.1:${(host.address() as AddressInfo).port}/a.png`;
+  const png = await plainPicture(7, 5, 'blue').png().toBuffer();
+  const host = await startServer((_request, response) => response.setHeader('Content-Type', 'image/png').end(png));
+  const address = `${host.url}/a.png`;
   const blue = await page.evaluate(async (url) => {
     const image = new Image();
     image.src = `/relay?url=${encodeURIComponent(url)}`;
@@ -121,7 +117,7 @@ test('a canvas reads a picture of another host through the relay', async () => {
     canvas.drawImage(image, 0, 0);
     return canvas.getImageData(0, 0, 1, 1).data[2];
   }, address);
-  host.close();
+  host.stop();
   expect(blue).toBe(255);
 });
 

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import { sendJson, startServer, type TestServer } from '#main/testing/httpServer';
 import { type Application, newUserData, startApplication } from '../application';
+import { buttonsOf } from '../controls';
 
 const userData = newUserData();
 const OFFERED = ['gpt-4o', 'bge-rerank', 'mystery', 'deepseek-chat', 'gpt-4o-audio'];
@@ -48,7 +49,7 @@ async function open(address: string) {
 }
 beforeEach(() => open('/models'));
 
-const button = (name: string) => page.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const field = (label: string) => page.getByLabel(label, { exact: true });
 const stored = () => page.evaluate(async () => (await api.model.invoke('list'))[0]);
 

@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { sendJson, startServer } from '#main/testing/httpServer';
 import { newUserData, root, startApplication } from '../application';
+import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const userData = newUserData();
@@ -25,7 +26,7 @@ afterAll(async () => {
 });
 
 const section = (name: string) => page.getByRole('region', { name });
-const button = (name: string) => page.getByRole('button', { name, exact: true });
+const { button } = buttonsOf(() => page);
 const setting = (key: string) => page.evaluate((name) => api.settings.invoke('get', name), key);
 
 function inStore<T>(use: (database: Database.Database) => T): T {

@@ -2,9 +2,9 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { startServer } from '#main/testing/httpServer';
+import { plainPicture } from '#main/testing/pictures';
 import { type Application, newUserData, noProcessLeft, startApplication, waitFor } from '../application';
 
 const userData = newUserData();
@@ -16,7 +16,7 @@ beforeAll(async () => {
   mkdirSync(join(userData, 'programs'), { recursive: true });
   const program = join(userData, 'programs', 'xdg-open');
   writeFileSync(program, `#!/bin/sh\necho "$1" >> "${opened}"\n`, { mode: 0o755 });
-  const picture = sharp({ create: { width: 60, height: 40, channels: 4, background: '#f27638' } });
+  const picture = plainPicture(60, 40, '#f27638', 4);
   writeFileSync(join(userData, '茶 壶.png'), await picture.png().toBuffer());
   application = startApplication({ userData, env: { PATH: `${join(userData, 'programs')}:${process.env.PATH}` } });
   page = await application.page();

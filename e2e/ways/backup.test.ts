@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import type { TestCloud } from '#cloud-standin/testing';
+import { plainPicture } from '#main/testing/pictures';
 import { cardOf, openLayout } from '../canvas/canvasPages';
 import { driveEditor } from '../pictures/imageEditor';
 import { driveToolkit } from '../pictures/toolkit';
@@ -18,7 +18,7 @@ async function makeSomethingOfEverything(running: SignedIn) {
   const { page, application } = running;
   const { button, click, see, visit, startConversation } = walk(page);
   const photo = join(application.userData, '..', '茶 壶.png');
-  await sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } }).toFile(photo);
+  await plainPicture(300, 200, 'teal').toFile(photo);
   const note = join(application.userData, '..', '保修.md');
   writeFileSync(note, '青釉茶壶的保修期是三年。');
 

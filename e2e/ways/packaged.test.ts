@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { App } from 'vue';
+import { grainyPicture } from '#main/testing/pictures';
 import { root } from '../application';
 import { layOut } from '../canvas/canvasPages';
 import { copyProject } from '../packaging/projectCopy';
@@ -31,8 +32,7 @@ beforeAll(async () => {
   } finally {
     copy.remove();
   }
-  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
-  await sharp({ create: { width: 1024, height: 1024, channels: 3, background: 'grey', noise } }).toFile(photo);
+  await grainyPicture(1024, 1024, 40).toFile(photo);
 }, BUILDS_WITHIN_MS);
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 

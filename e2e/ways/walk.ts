@@ -5,6 +5,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, onTestFinished } from 'vitest';
 import type { TestCloud } from '#cloud-standin/testing';
 import { type ApplicationOptions, newUserData, noProcessLeft, startApplication } from '../application';
+import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 export const WHOLE_WAY_MS = 600_000;
@@ -42,9 +43,7 @@ export function walk(page: Page) {
   page.on('pageerror', (error) => errors.push(error));
   onTestFinished(() => expect(errors).toEqual([]));
 
-  const button = (name: string | RegExp, within: Page | Locator = page) =>
-    within.getByRole('button', { name, exact: true });
-  const click = (name: string | RegExp, within?: Locator) => button(name, within).last().click();
+  const { button, click } = buttonsOf(() => page);
   const see = (text: string | RegExp) => page.getByText(text).first().waitFor();
   const arriveAt = (title: string) => page.getByRole('heading', { name: title, exact: true, level: 1 }).waitFor();
   const prompt = () => page.locator('.prompt-box textarea').first();

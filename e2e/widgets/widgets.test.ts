@@ -1,5 +1,6 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { plainPicture } from '#main/testing/pictures';
 import { openWidgets, type WidgetsPage } from './openWidgets';
 
 type Images = typeof import('#shell/pictures/images') & typeof import('#shell/pictures/pictureWorker');
@@ -117,8 +118,8 @@ test('a registration gift is told once, and costs are measured against the balan
 });
 
 test('pictures load upright, within the limits and without what cannot be read', async () => {
-  const photo = sharp({ create: { width: 400, height: 300, channels: 3, background: '#f00' } });
-  const clear = sharp({ create: { width: 40, height: 30, channels: 4, background: '#0000' } });
+  const photo = plainPicture(400, 300, '#f00');
+  const clear = plainPicture(40, 30, '#0000', 4);
   const files: Record<string, Buffer | string> = {
     '/照片/a.JPG': await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer(),
     'C:\\broken.png': 'AAAA',

@@ -28,7 +28,8 @@ export function inBackupDir(name: string): string {
 }
 
 /** "20260309-080512-042" by the user's clock */
-export function timestamp(now = new Date()): string {
+export function timestamp(): string {
+  const now = new Date();
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
   return local.toISOString().replace(/[-:Z]/g, '').replace(/[T.]/g, '-');
 }

@@ -2,7 +2,7 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { extensionOf, isWebAddress } from '#common/paths';
-import { imageTypeOfBytes, looksLikeBase64 } from '#common/pictures/imageData';
+import { imageTypeOfBytes, looksLikeBase64, plainImageType } from '#common/pictures/imageData';
 import { codeOf, describeFetchError, sendRequest } from '#main/core/http';
 import { maybeCompress } from '#main/core/images';
 import { getAbsolutePath, pathOfLocalFile } from '#main/files/paths';
@@ -43,7 +43,7 @@ interface UploadImage {
 }
 
 function normalizeImageMime(contentType = '') {
-  const type = contentType.split(';')[0]?.trim().toLowerCase().replace('image/jpg', 'image/jpeg');
+  const type = plainImageType(contentType);
   const [ext, mime] = [...MIME_OF_EXT].find(([, each]) => each === type) ?? [];
   return ext && mime ? { ext, mime } : undefined;
 }

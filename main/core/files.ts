@@ -30,8 +30,8 @@ export function isBesideName(name: string): boolean {
 type Content = string | Uint8Array;
 
 /** Writes a file beside its place and renames it: whoever reads it finds the old content or the new, never half. */
-export function replaceFile(path: string, content: Content, options?: { mode: number }): Promise<void> {
-  return replaceFileBy(path, (beside) => writeFile(beside, content, options));
+export function replaceFile(path: string, content: Content): Promise<void> {
+  return replaceFileBy(path, (beside) => writeFile(beside, content));
 }
 
 /** The same for a file that `write` makes: a copy, a download. */

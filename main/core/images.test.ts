@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { plainPicture } from '#main/testing/pictures';
 import { maybeCompress } from './images';
 
 test('a picture at the limit stays; one byte more makes it an upright JPEG on white', async () => {
-  const clear = sharp({ create: { width: 200, height: 100, channels: 4, background: '#0000' } });
+  const clear = plainPicture(200, 100, '#0000', 4);
   const png = await clear.withMetadata({ orientation: 6 }).png({ compressionLevel: 0 }).toBuffer();
   expect(await maybeCompress(png, png.length)).toEqual({ bytes: png, compressed: false });
 

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { Desktop } from '#desktop/interface';
 import { provideDesktop } from '#main/core/desktop';
+import { plainPicture } from '#main/testing/pictures';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { clipboardOperations, dialogOperations, shellOperations } from './operations';
 
@@ -36,9 +37,7 @@ test('a stored file is revealed, or else its folder opened', async () => {
 
 test('a copied picture reaches the page as a PNG with its transparency', async () => {
   const background = { r: 255, g: 0, b: 0, alpha: 0.5 };
-  await sharp({ create: { width: 4, height: 2, channels: 4, background } })
-    .webp()
-    .toFile(join(dataDir, 'a.webp'));
+  await plainPicture(4, 2, background, 4).webp().toFile(join(dataDir, 'a.webp'));
   writeFileSync(join(dataDir, 'a.txt'), 'text');
 
   expect(await clipboardOperations.writeImage(window, 'a.webp')).toEqual({ success: true });

@@ -1,21 +1,12 @@
-import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { afterEach, expect, test, vi } from 'vitest';
+import type { IncomingHttpHeaders, RequestListener } from 'node:http';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startServer } from '#main/testing/httpServer';
 import { serveRelay } from './relay';
 
-const closing: (() => void)[] = [];
-afterEach(() => {
-  for (const close of closing.splice(0)) close();
-});
-
 async function listen(handler: RequestListener): Promise<string> {
-  const server = createServer(handler);
-  await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready));
-  closing.push(
-    () => server.closeAllConnections(),
-    () => server.close(),
-  );
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const server = await startServer(handler);
+  onTestFinished(server.stop);
+  return server.url;
 }
 
 async function startRelay() {

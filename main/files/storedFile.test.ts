@@ -1,30 +1,28 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { startServer } from '#main/testing/httpServer';
+import { plainPicture } from '#main/testing/pictures';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { serveStoredFile } from './storedFile';
 import { preloadThumbnails } from './thumbnails';
 
 const dataDir = useTemporaryUserData();
 const thousand = Buffer.from(Array.from({ length: 1000 }, (_, index) => index % 251));
-const server = createServer((request, response) => {
+const server = await startServer((request, response) => {
   void serveStoredFile(request, response, new URL(request.url ?? '', 'http://localhost').searchParams);
 });
 
-beforeAll(async () => {
-  await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready));
+beforeAll(() => {
   writeFileSync(join(dataDir, 'video.mp4'), thousand);
   writeFileSync(join(dataDir, 'empty.bin'), '');
   mkdirSync(join(dataDir, 'folder.png'));
 });
-afterAll(() => server.close());
+afterAll(server.stop);
 
 function get(query: Record<string, string>, init?: RequestInit) {
-  const { port } = server.address() as AddressInfo;
-  return fetch(`http://127.0.0.1:${port}/file?${new URLSearchParams(query)}`, init);
+  return fetch(`${server.url}/file?${new URLSearchParams(query)}`, init);
 }
 
 async function sizeOf(answer: Response) {
@@ -105,10 +103,7 @@ describe('a thumbnail', () => {
   test('follows the placeholder, upright and on white, and again when the picture has changed', async () => {
     const path = join(dataDir, 'photo.png');
     const transparent = { r: 0, g: 0, b: 0, alpha: 0 };
-    await sharp({ create: { width: 800, height: 400, channels: 4, background: transparent } })
-      .withMetadata({ orientation: 6 })
-      .png()
-      .toFile(path);
+    await plainPicture(800, 400, transparent, 4).withMetadata({ orientation: 6 }).png().toFile(path);
 
     const early = await get({ p: path, thumb: '1' });
     expect(early.headers.get('content-type')).toBe('image/svg+xml');
@@ -121,7 +116,7 @@ describe('a thumbnail', () => {
     expect(await sharp(bytes).metadata()).toMatchObject({ width: 180, height: 360, format: 'jpeg' });
     expect((await sharp(bytes).stats()).channels.map(({ min }) => min)).toEqual([255, 255, 255]);
 
-    await sharp({ create: { width: 40, height: 30, channels: 3, background: 'red' } }).toFile(path);
+    await plainPicture(40, 30, 'red').toFile(path);
     utimesSync(path, new Date(), new Date(Date.now() + 5000));
     expect(await preloadThumbnails([path])).toEqual({ ready: 1, queued: 1, failed: 0 });
     expect(await sizeOf(await get({ p: path, thumb: '1' }))).toEqual({ width: 40, height: 30, format: 'jpeg' });
@@ -129,7 +124,7 @@ describe('a thumbnail', () => {
   });
 
   test('is made of every kind of picture, and of nothing else', async () => {
-    const picture = sharp({ create: { width: 20, height: 10, channels: 3, background: 'red' } });
+    const picture = plainPicture(20, 10, 'red');
     const names = ['a.jpg', 'a.webp', 'a.gif', 'a.svg', 'a.bmp'];
     await Promise.all(names.slice(0, 3).map((name) => picture.clone().toFile(join(dataDir, name))));
     writeFileSync(join(dataDir, 'a.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="20" height="10"/>');

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { plainPicture } from '#main/testing/pictures';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { probeImage } from './probeImage';
 
@@ -20,7 +20,7 @@ function probe(bytes: number[]) {
 
 test.each(['png', 'jpeg', 'gif', 'webp'] as const)('measures a %s file as its writer made it', async (format) => {
   const path = join(folder, `picture.${format}`);
-  const picture = sharp({ create: { width: 700, height: 301, channels: 4, background: '#f008' } });
+  const picture = plainPicture(700, 301, '#f008', 4);
   await picture.toFormat(format).toFile(path);
   expect(probeImage(path)).toMatchObject({ width: 700, height: 301 });
 });

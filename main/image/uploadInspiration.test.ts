@@ -1,17 +1,17 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import sharp from 'sharp';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { InspirationUploadRequest } from '#common/cloud/templates';
 import { setCloudToken } from '#main/cloud/cloudLogin';
 import { sendJson, startServer } from '#main/testing/httpServer';
+import { plainPicture } from '#main/testing/pictures';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { uploadInspiration } from './uploadInspiration';
 
 const folder = useTemporaryUserData();
 
-const square = (side: number) => sharp({ create: { width: side, height: side, channels: 3, background: 'teal' } });
+const square = (side: number) => plainPicture(side, side, 'teal');
 const png = await square(8).png().toBuffer();
 const jpeg = await square(8).jpeg().toBuffer();
 writeFileSync(join(folder, 'a.PNG'), png);

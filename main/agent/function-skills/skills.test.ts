@@ -1,8 +1,7 @@
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { describe, expect, test } from 'vitest';
 import { closeDatabase, getDatabase } from '#main/core/store/database';
 import { createBot, getBot } from '#main/records/bots';
+import { startServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { skillOperations } from '../operations';
 import { executeSkillSandbox } from './scriptRunner';
@@ -136,16 +135,14 @@ describe('built-in skills', () => {
   });
 
   test('a page is read as plain text', async () => {
-    const server = createServer((request, response) => {
+    const server = await startServer((request, response) => {
       response.statusCode = request.url === '/' ? 200 : 404;
       response.end('<style>a{}</style><SCRIPT>if (1 < 2) {}</SCRIPT ><h1>标题</h1>\n<p>正文 text</p>');
-    }).listen(0, '127.0.0.1');
-    await new Promise((resolve) => server.once('listening', resolve));
-    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    });
+    const url = `${server.url}/`;
     expect(await run('fetch_webpage', { url })).toEqual({ url, content: '标题 正文 text', truncated: false });
     expect(await run('fetch_webpage', { url, max_length: 2 })).toEqual({ url, content: '标题', truncated: true });
     expect(await run('fetch_webpage', { url: `${url}x` })).toEqual({ error: 'HTTP 404' });
-    server.closeAllConnections();
-    server.close();
+    server.stop();
   });
 });

@@ -7,7 +7,7 @@ import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { Bot } from '#common/records/bot';
-import type { Conversation, Message, MessageInput } from '#common/records/conversation';
+import type { Conversation, MessageInput } from '#common/records/conversation';
 import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
 import { callLLM, type ToolDefinition } from '#main/models/callLLM';
 import { getBot } from '#main/records/bots';
@@ -43,7 +43,6 @@ export interface ChatTurn extends ToolContext {
   conversation: Conversation;
   providerId: string;
   modelId: string;
-  userMessage: Message;
   push(event: ChatStreamEvent): void;
   /** The pictures that an order may take along. */
   referenceImages(args: Record<string, unknown>): string[];
@@ -88,7 +87,6 @@ export async function sendMessage(
     conversation,
     providerId,
     modelId,
-    userMessage,
     conversationId,
     requestId,
     window,

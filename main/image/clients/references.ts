@@ -2,7 +2,7 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { isWebAddress } from '#common/paths';
-import { imageTypeOfBytes, splitDataUrl } from '#common/pictures/imageData';
+import { imageTypeOfBytes, plainImageType, splitDataUrl } from '#common/pictures/imageData';
 import { writeBehindGate } from '#main/core/gate';
 import { describeFetchError } from '#main/core/http';
 import { pathOfLocalFile } from '#main/files/paths';
@@ -79,7 +79,6 @@ async function download(url: string, fallbackType: string, timeoutMs: number): P
 }
 
 function normalizeImageMime(mimeType: string | null, fallbackType: string): string {
-  const type = mimeType?.split(';')[0]?.trim().toLowerCase();
-  if (!type?.startsWith('image/')) return fallbackType;
-  return type === 'image/jpg' ? 'image/jpeg' : type;
+  const type = plainImageType(mimeType);
+  return type.startsWith('image/') ? type : fallbackType;
 }

@@ -9,11 +9,11 @@ interface FieldContext {
 
 export const fieldContext: InjectionKey<FieldContext> = Symbol('field');
 
-export function useFieldAttributes(invalid: () => boolean | undefined) {
+export function useFieldAttributes(isInvalid?: () => boolean) {
   const field = inject(fieldContext, undefined);
   return computed(() => ({
     id: field?.id,
     'aria-describedby': field?.describedBy.value,
-    'aria-invalid': invalid() || field?.invalid.value || undefined,
+    'aria-invalid': isInvalid?.() || field?.invalid.value || undefined,
   }));
 }

@@ -36,8 +36,8 @@ function openBox(text: string, asks: boolean, options: MessageBoxOptions) {
 }
 
 /** A message that the user has to close. */
-export async function showMessage(text: string, options: MessageBoxOptions = {}) {
-  await openBox(text, false, options);
+export async function showMessage(text: string) {
+  await openBox(text, false, {});
 }
 
 /** Resolves with whether the user confirmed. */

@@ -92,6 +92,5 @@ export const useCanvasStore = defineStore('canvas', () => {
     deleteProject,
     duplicateProject,
     loadProject,
-    findOpen,
   };
 });
