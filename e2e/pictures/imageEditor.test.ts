@@ -195,6 +195,38 @@ test('a sticker that is no picture is left out of several, and told when alone',
   expect(await editor.button('移除').count()).toBe(1);
 });
 
+test('a drawing with text in it can be saved, and an icon becomes a sharp sticker without a ground', async () => {
+  const svg = (size: string, inner: string) => `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${inner}</svg>`;
+  const label = '<foreignObject width="99" height="30"><p xmlns="http://www.w3.org/1999/xhtml">图</p></foreignObject>';
+  const [diagram, icon] = [fileNamed('diagram.svg'), fileNamed('icon.SVG')];
+  writeFileSync(diagram, svg('width="1000" height="1000"', `<path d="M0 0h1000v1000H0z" fill="#646464"/>${label}`));
+  writeFileSync(icon, svg('width="8" height="8"', `<path d="M0 0h4v8H0z" fill="red"/>`));
+  running.application.answerDialogs([icon]);
+  await editor.open(diagram, { tool: 'sticker' });
+  await page.getByRole('tab', { name: '上传' }).click();
+  await editor.click('+ 选择本地图片');
+  await page.getByRole('heading', { name: '已选贴图' }).waitFor();
+  const saved = await editor.save();
+  expect([saved.at(0.495, 0.5), saved.at(0.505, 0.5), saved.at(0.6, 0.5)]).toEqual([INK, GREY, GREY]);
+});
+
+test('a picture that is opened after the window has moved to a denser screen is drawn in all its pixels', async () => {
+  await editor.open(quarters);
+  const screen = await page.context().newCDPSession(page);
+  const metrics = { width: 1280, height: 800, mobile: false };
+  await screen.send('Emulation.setDeviceMetricsOverride', { ...metrics, deviceScaleFactor: 2 });
+  onTestFinished(async () => {
+    await screen.send('Emulation.setDeviceMetricsOverride', { ...metrics, deviceScaleFactor: 1 });
+  });
+  await editor.open(quarters, { tool: 'draw' });
+  await editor.drag([0.1, 0.1], [0.3, 0.1]);
+  const canvas = page.locator('canvas.lower-canvas');
+  expect(await canvas.evaluate(({ width, clientWidth }: HTMLCanvasElement) => width / clientWidth)).toBe(2);
+  expect([await editor.shownAt([0.2, 0.1]), await editor.shownAt([0.99, 0.99])]).toEqual([INK, GREY]);
+  const saved = await editor.save();
+  expect([saved.size, saved.at(0.2, 0.1)]).toEqual([[1000, 600], INK]);
+});
+
 test('the corner preview is what every tool saves, and a turn leaves the corners unapplied', async () => {
   await editor.open(quarters, { tool: 'corner' });
   await editor.slide('关联圆角', 200);
@@ -322,6 +354,31 @@ test('a photo too large for the short-lived storage is filed and handed on whole
   const widths = () =>
     page.locator('main img').evaluateAll((all: HTMLImageElement[]) => all.map((each) => each.naturalWidth));
   await expect.poll(widths, PATIENT).toContain(1100);
+});
+
+test('a copy for the gallery that is confirmed during a save is filed after it', async () => {
+  await editor.open(quarters);
+  const save = await page.evaluateHandle(() => {
+    const invoke = api.imageGen.invoke as (...input: unknown[]) => unknown;
+    let finish = () => {};
+    const finished = new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    const holdSave = async (...input: unknown[]) => {
+      if (input[0] === 'saveLocalEdited') await finished;
+      return invoke(...input);
+    };
+    Object.assign(api.imageGen, { invoke: holdSave });
+    for (const name of ['另存到图库', '覆盖保存']) {
+      [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === name)?.click();
+    }
+    return { finish };
+  });
+  await page.getByLabel('文件名').fill('夏天');
+  await editor.click('保存');
+  await save.evaluate(({ finish }) => finish());
+  const filed = () => page.evaluate(async () => (await api.gallery.invoke('listItemsPaged', null, '夏天', 1, 5)).items);
+  await expect.poll(filed, PATIENT).toHaveLength(1);
 });
 
 test('a record is repainted by an own service, whatever the user does meanwhile', async () => {

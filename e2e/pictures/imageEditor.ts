@@ -41,7 +41,6 @@ export function driveEditor(page: Page) {
   }
 
   async function drag(from: Place, to: Place) {
-    await page.locator('.ui-dialog-layer.modal').waitFor({ state: 'detached' }); // one that fades still takes the press
     await page.mouse.move(...(await pointAt(from)));
     await page.mouse.down();
     await page.mouse.move(...(await pointAt(to)), { steps: 4 });

@@ -89,3 +89,18 @@ test('a question waits for its answer, and a held key answers nothing', async ()
   await page.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
   await page.getByText('什么也没有删除').waitFor();
 });
+
+test('a dialog that fades out lets presses through to the page', async () => {
+  const { page, show } = widgets;
+  await show('controls');
+  await page.addStyleTag({ content: '.ui-fade-leave-active { transition-duration: 1000s }' });
+  const opener = page.getByRole('button', { name: '对话框', exact: true });
+  await opener.click();
+  await page.getByRole('dialog').getByRole('button', { name: '关闭' }).click();
+  await page.locator('.ui-fade-leave-active').waitFor();
+  const isReached = await opener.evaluate((button) => {
+    const { x, y, width, height } = button.getBoundingClientRect();
+    return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+  expect(isReached).toBe(true);
+});

@@ -1,5 +1,6 @@
 // Inside the editor a picture is decoded pixels. Text is made only of what leaves the page.
 import { storedFileUrl } from '#common/localFile';
+import { toDataUri } from '#shell/pictures/base64';
 import { decodeImage } from '#shell/pictures/images';
 import { encodeAsBlob, encodeAsDataUri } from '#shell/pictures/pictureWorker';
 import { drawCopy, type Size } from '#shell/pictures/surface';
@@ -11,13 +12,18 @@ export interface Picture {
   file?: Blob;
 }
 
+export const readFile = async (address: string) => (await fetch(address, { cache: 'no-store' })).blob();
+
+/** Only an element reads SVG. From any address but a data URL, HTML inside it would forbid reading the pixels. */
+export const decodeDrawing = async (file: Blob) => decodeImage(await toDataUri(file));
+
 /** The upright picture of a stored file as it is now; a save may have written the same name again. */
 export async function loadPicture(storedPath: string, failure: string): Promise<Picture> {
   const address = storedFileUrl(await api.imageGen.invoke('getAbsolutePath', storedPath), { v: Date.now() });
   try {
-    const file = await (await fetch(address, { cache: 'no-store' })).blob();
+    const file = await readFile(address);
     if (!file.type.includes('svg')) return { pixels: await createImageBitmap(file), file };
-    const drawing = await decodeImage(address); // only an element reads SVG
+    const drawing = await decodeDrawing(file);
     return { pixels: drawCopy(drawing, drawing).transferToImageBitmap() };
   } catch (cause) {
     throw new Error(failure, { cause });
@@ -27,7 +33,7 @@ export async function loadPicture(storedPath: string, failure: string): Promise<
 export const sizeOf = ({ width, height }: Size): Size => ({ width, height });
 
 /** A PNG data URL whose longer side is `side` */
-export function makeThumbnail(pixels: ImageBitmap, side: number) {
+export function makeThumbnail(pixels: ImageBitmap | HTMLImageElement, side: number) {
   return encodeAsDataUri(drawCopy(pixels, scaleSize(pixels, side / Math.max(pixels.width, pixels.height))));
 }
 

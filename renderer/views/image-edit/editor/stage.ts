@@ -22,6 +22,7 @@ interface StageOptions {
 }
 
 export function createStage(element: HTMLCanvasElement, { paint, onDelete }: StageOptions) {
+  config.devicePixelRatio = devicePixelRatio; // the library asks only once, and the window may have changed screens
   // An export paints objects too, also those that the zoom has moved out of view.
   const canvas = new Canvas(element, { preserveObjectStacking: true, skipOffscreen: false });
   canvas._renderObjects = paint;

@@ -1,4 +1,5 @@
 // The three ways in which a picture leaves the editor.
+import { until } from '@vueuse/core';
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue';
 import type { Router } from 'vue-router';
 import { showToast } from '#shell/controls/overlays/toast';
@@ -60,6 +61,7 @@ export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promis
     const picture = waitingPicture;
     if (!picture) return;
     const name = filename || gallerySave.value?.defaultName;
+    if (saving.value) await until(saving).toBe(false); // begun while the dialog's picture was being made
     await whileBusy(saving, SAVE_FAILED, async () => {
       if (!(await useGalleryStore().addFromDataUri(categoryId, await picture, name))) throw new Error('写盘失败');
       showToast('已保存到图库', { kind: 'success' });

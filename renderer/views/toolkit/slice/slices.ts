@@ -1,5 +1,5 @@
 // Every mode cuts each axis at some positions; the slices are what lies between them. All of it in whole pixels.
-import { clamp } from '@vueuse/core';
+import { clamp } from '#common/numbers';
 import type { Size } from '#shell/pictures/surface';
 import type { Rect } from '../painting/scene';
 

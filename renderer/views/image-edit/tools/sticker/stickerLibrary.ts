@@ -1,9 +1,13 @@
 import { ref, shallowRef } from 'vue';
+import { storedFileUrl } from '#common/localFile';
+import { extensionOf, fileNameOf } from '#common/paths';
 import { loadAsDataUri, pickFromLocal } from '#shell/pictures/images';
 import { whileBusy } from '../../editor/failures';
+import { decodeDrawing, makeThumbnail, readFile } from '../../editor/pictures';
 
 export const STICKER_FAILED = '贴图加载失败: ';
 const MOST_UPLOADS = 30;
+const LIMITS = { maxSize: 1024, quality: 0.9 };
 
 interface UploadedSticker {
   id: string;
@@ -11,9 +15,23 @@ interface UploadedSticker {
   name: string;
 }
 
+/** Unlike other loaded pictures it gets no white ground, and a small icon is drawn as large as a sticker may be. */
+async function loadDrawing(path: string) {
+  try {
+    const drawing = await decodeDrawing(await readFile(storedFileUrl(path)));
+    return [{ name: fileNameOf(path), dataUri: await makeThumbnail(drawing, LIMITS.maxSize) }];
+  } catch (error) {
+    console.error('[image-source] failed to load', path, error);
+    return [];
+  }
+}
+
 /** Of several files, those that are no pictures are left out without a word. */
 async function loadStickers(paths: string[]) {
-  const loaded = await loadAsDataUri(paths, { maxSize: 1024, quality: 0.9 });
+  const loaded: Omit<UploadedSticker, 'id'>[] = [];
+  for (const path of paths) {
+    loaded.push(...(await (extensionOf(path) === 'svg' ? loadDrawing(path) : loadAsDataUri([path], LIMITS))));
+  }
   if (paths.length && !loaded.length) throw new Error('所选文件不是可用的图片');
   return loaded;
 }
