@@ -9,7 +9,7 @@ import type {
   PromptPresetType,
   PromptPresetUpdate,
 } from '#common/records/promptPreset';
-import { withUpdated } from './recordList';
+import { recordChanges } from './recordList';
 
 /** The prompt presets of every type that a page has loaded. */
 export const usePromptPresetStore = defineStore('prompt-presets', () => {
@@ -36,39 +36,28 @@ export const usePromptPresetStore = defineStore('prompt-presets', () => {
       .filter(({ items }) => items.length > 0);
   }
 
-  async function createCategory(data: PromptCategoryInput) {
-    const category = await api.promptPreset.invoke('createCategory', data);
-    categories.value = [...categories.value, category];
-    return category;
-  }
-
-  async function updateCategory(id: string, data: PromptCategoryUpdate) {
-    const category = await api.promptPreset.invoke('updateCategory', id, data);
-    categories.value = withUpdated(categories.value, id, category);
-    return category;
-  }
+  const categoryChanges = recordChanges(
+    categories,
+    {
+      create: (data: PromptCategoryInput) => api.promptPreset.invoke('createCategory', data),
+      update: (id, data: PromptCategoryUpdate) => api.promptPreset.invoke('updateCategory', id, data),
+      delete: (id) => api.promptPreset.invoke('deleteCategory', id),
+    },
+    { atEnd: true },
+  );
+  const presetChanges = recordChanges(
+    presets,
+    {
+      create: (data: PromptPresetInput) => api.promptPreset.invoke('createPreset', data),
+      update: (id, data: PromptPresetUpdate) => api.promptPreset.invoke('updatePreset', id, data),
+      delete: (id) => api.promptPreset.invoke('deletePreset', id),
+    },
+    { atEnd: true },
+  );
 
   async function deleteCategory(id: string) {
-    await api.promptPreset.invoke('deleteCategory', id);
-    categories.value = categories.value.filter((category) => category.id !== id);
+    await categoryChanges.remove(id);
     presets.value = presets.value.filter((preset) => preset.category_id !== id);
-  }
-
-  async function createPreset(data: PromptPresetInput) {
-    const preset = await api.promptPreset.invoke('createPreset', data);
-    presets.value = [...presets.value, preset];
-    return preset;
-  }
-
-  async function updatePreset(id: string, data: PromptPresetUpdate) {
-    const preset = await api.promptPreset.invoke('updatePreset', id, data);
-    presets.value = withUpdated(presets.value, id, preset);
-    return preset;
-  }
-
-  async function deletePreset(id: string) {
-    await api.promptPreset.invoke('deletePreset', id);
-    presets.value = presets.value.filter((preset) => preset.id !== id);
   }
 
   return {
@@ -76,11 +65,11 @@ export const usePromptPresetStore = defineStore('prompt-presets', () => {
     presets,
     fetchAll,
     visibleGrouped,
-    createCategory,
-    updateCategory,
+    createCategory: categoryChanges.create,
+    updateCategory: categoryChanges.update,
     deleteCategory,
-    createPreset,
-    updatePreset,
-    deletePreset,
+    createPreset: presetChanges.create,
+    updatePreset: presetChanges.update,
+    deletePreset: presetChanges.remove,
   };
 });

@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue';
+import { type ShallowRef, shallowRef } from 'vue';
 import { useNewest } from './newest';
 
 /** The list with a record in its new state; an answer of null means that the record no longer exists. */
@@ -21,21 +21,20 @@ export function useLoadedList<Row>(list: () => Promise<Row[]>) {
 }
 
 interface RecordOperations<Row, Input, Update> {
-  list(): Promise<Row[]>;
   create(data: Input): Promise<Row>;
   update(id: string, data: Update): Promise<Row | null>;
   delete(id: string): Promise<unknown>;
 }
 
-/** The records of one kind, newest first, kept in step with every change made here. */
-export function useRecordList<Row extends { id: string }, Input, Update>(
+/** Changes records and keeps their list in step. A new one comes first, unless it belongs `atEnd`. */
+export function recordChanges<Row extends { id: string }, Input, Update>(
+  records: ShallowRef<Row[]>,
   operations: RecordOperations<Row, Input, Update>,
+  { atEnd = false } = {},
 ) {
-  const { records, loading, load } = useLoadedList(operations.list);
-
   async function create(data: Input) {
     const record = await operations.create(data);
-    records.value = [record, ...records.value];
+    records.value = atEnd ? [...records.value, record] : [record, ...records.value];
     return record;
   }
 
@@ -50,5 +49,13 @@ export function useRecordList<Row extends { id: string }, Input, Update>(
     records.value = records.value.filter((record) => record.id !== id);
   }
 
-  return { records, loading, load, create, update, remove };
+  return { create, update, remove };
+}
+
+/** The records of one kind, newest first, kept in step with every change made here. */
+export function useRecordList<Row extends { id: string }, Input, Update>(
+  operations: RecordOperations<Row, Input, Update> & { list(): Promise<Row[]> },
+) {
+  const list = useLoadedList(operations.list);
+  return { ...list, ...recordChanges(list.records, operations) };
 }

@@ -3,7 +3,7 @@ import { ref, shallowRef } from 'vue';
 import { pageCount } from '#common/numbers';
 import type { GalleryCategory, GalleryCategoryInput, GalleryItem } from '#common/records/gallery';
 import { useNewest } from '#shell/stores/newest';
-import { withUpdated } from '#shell/stores/recordList';
+import { recordChanges } from '#shell/stores/recordList';
 
 /** The gallery as its page shows it. Every page that files pictures does it here, so that the list follows. */
 export const useGalleryStore = defineStore('gallery', () => {
@@ -58,21 +58,18 @@ export const useGalleryStore = defineStore('gallery', () => {
 
   const isShown = (categoryId: string) => !activeCategoryId.value || activeCategoryId.value === categoryId;
 
-  async function createCategory(data: GalleryCategoryInput) {
-    const category = await api.gallery.invoke('createCategory', { ...data });
-    categories.value = [...categories.value, category];
-    return category;
-  }
-
-  async function updateCategory(id: string, data: Partial<GalleryCategoryInput>) {
-    const category = await api.gallery.invoke('updateCategory', id, { ...data });
-    categories.value = withUpdated(categories.value, id, category);
-    return category;
-  }
+  const categoryChanges = recordChanges(
+    categories,
+    {
+      create: (data: GalleryCategoryInput) => api.gallery.invoke('createCategory', { ...data }),
+      update: (id, data: Partial<GalleryCategoryInput>) => api.gallery.invoke('updateCategory', id, { ...data }),
+      delete: (id) => api.gallery.invoke('deleteCategory', id),
+    },
+    { atEnd: true },
+  );
 
   async function deleteCategory(id: string) {
-    await api.gallery.invoke('deleteCategory', id);
-    categories.value = categories.value.filter((category) => category.id !== id);
+    await categoryChanges.remove(id);
     if (activeCategoryId.value === id) await setCategory(null);
     else if (isShown(id)) await fetchItems();
   }
@@ -134,8 +131,8 @@ export const useGalleryStore = defineStore('gallery', () => {
     page,
     pageSize,
     fetchCategories,
-    createCategory,
-    updateCategory,
+    createCategory: categoryChanges.create,
+    updateCategory: categoryChanges.update,
     deleteCategory,
     getCategoryItemCount,
     fetchItems,

@@ -9,7 +9,7 @@ import type {
   TemplateInput,
 } from '#common/records/creativeTemplate';
 import { useNewest } from '#shell/stores/newest';
-import { useRecordList, withUpdated } from '#shell/stores/recordList';
+import { recordChanges, useRecordList, withUpdated } from '#shell/stores/recordList';
 
 /** What crosses the bridge must not be the live state of a form. */
 const plain = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
@@ -17,6 +17,15 @@ const plain = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value));
 /** The user's own templates under the current filter. Changes are patched in, whether they match it or not. */
 function useLocalTemplates() {
   const categories = shallowRef<CreativeTemplateCategory[]>([]);
+  const categoryChanges = recordChanges(
+    categories,
+    {
+      create: (data: TemplateCategoryInput) => api.creativeTemplate.invoke('createCategory', plain(data)),
+      update: (id, data: TemplateCategoryInput) => api.creativeTemplate.invoke('updateCategory', id, plain(data)),
+      delete: (id) => api.creativeTemplate.invoke('deleteCategory', id),
+    },
+    { atEnd: true },
+  );
   const activeCategoryId = ref<string | null>(null);
   const search = ref('');
   const list = useRecordList({
@@ -61,17 +70,10 @@ function useLocalTemplates() {
     async fetchCategories() {
       categories.value = await api.creativeTemplate.invoke('listCategories');
     },
-    async createCategory(data: TemplateCategoryInput) {
-      const category = await api.creativeTemplate.invoke('createCategory', plain(data));
-      categories.value = [...categories.value, category];
-    },
-    async updateCategory(id: string, data: TemplateCategoryInput) {
-      const category = await api.creativeTemplate.invoke('updateCategory', id, plain(data));
-      categories.value = withUpdated(categories.value, id, category);
-    },
+    createCategory: categoryChanges.create,
+    updateCategory: categoryChanges.update,
     async deleteCategory(id: string) {
-      await api.creativeTemplate.invoke('deleteCategory', id);
-      categories.value = categories.value.filter((category) => category.id !== id);
+      await categoryChanges.remove(id);
       templates.value = templates.value.filter((template) => template.category_id !== id);
       if (activeCategoryId.value === id) activeCategoryId.value = null;
     },
