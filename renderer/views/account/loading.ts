@@ -4,6 +4,9 @@ import { computed, reactive, ref, shallowRef } from 'vue';
 import { messageOf } from '#common/errors';
 import { useNewest } from '#shell/stores/newest';
 
+export const LOADING = '加载中...';
+export const FAILED = '加载失败';
+
 const PER_PAGE = 20;
 
 /** Loads of one thing, of which the newest counts */
@@ -78,8 +81,8 @@ export function usePagedList<Row extends { id: number }, Filter extends string>(
 
   /** What stands in place of the rows while there are none */
   const placeholder = computed(() => {
-    if (load.loading) return '加载中...';
-    return load.error ? '加载失败' : options.emptyText;
+    if (load.loading) return LOADING;
+    return load.error ? FAILED : options.emptyText;
   });
 
   return { filters, rows, hasMore, loading: computed(() => load.loading), placeholder, reload, loadMore };
