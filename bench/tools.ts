@@ -75,6 +75,6 @@ export async function durationOf(run: () => unknown): Promise<number> {
 }
 
 export async function inApplication<Result>(run: (running: SignedIn) => Promise<Result>): Promise<Result> {
-  const running = await startSignedIn();
+  const running = await startSignedIn({ dialogs: [] });
   return run(running).finally(running.stop);
 }

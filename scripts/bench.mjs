@@ -4,11 +4,10 @@ import { basename, join, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
 import setUpFolder from './testFolder.mjs';
-import { watForEsbuild } from './wat.mjs';
 
 setUp();
 process.on('exit', setUpFolder());
-const { build } = await import('./build.mjs');
+const { backEnd, build } = await import('./build.mjs');
 await build();
 const wanted = process.argv[2] ?? '';
 const files = readdirSync(join(root, 'bench'), { recursive: true })
@@ -19,17 +18,11 @@ const files = readdirSync(join(root, 'bench'), { recursive: true })
 
 const { build: bundle } = await import('esbuild');
 await bundle({
+  ...backEnd,
   entryPoints: files,
   entryNames: '[name]',
   outdir: join(root, 'build/bench'),
-  bundle: true,
   splitting: true,
-  platform: 'node',
-  target: 'node20',
-  format: 'esm',
-  packages: 'external',
-  logLevel: 'warning',
-  plugins: [watForEsbuild],
 });
 
 for (const file of files) {

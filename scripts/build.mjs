@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { root } from './setup.mjs';
 import { watForEsbuild } from './wat.mjs';
 
-const backEnd = {
+export const backEnd = {
   bundle: true,
   platform: 'node',
   target: 'node20',

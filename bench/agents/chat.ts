@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import { newUserData, startApplication } from '#e2e/application';
 import { signInByForm } from '#e2e/signedIn';
-import { median } from '../tools';
+import { longestTaskOf, median } from '../tools';
 
 const ROUNDS = 5;
 const LONG = 300;
@@ -180,16 +180,10 @@ function longestTaskOfStream() {
   return withChat(async ({ page, cloud }) => {
     await open(page, 'long');
     await cloud.control('POST /replies', [{ content: longReply, gap_ms: 1 }]);
-    await page.evaluate(() => {
-      const tasks: number[] = [0];
-      Object.assign(window, { tasks });
-      new PerformanceObserver((list) => tasks.push(...list.getEntries().map(({ duration }) => duration))).observe({
-        type: 'longtask',
-      });
+    const value = await longestTaskOf(page, async () => {
+      await send(page, '写长一点');
+      await replyEnds(page);
     });
-    await send(page, '写长一点');
-    await replyEnds(page);
-    const value = await page.evaluate(() => Math.max(...(window as unknown as { tasks: number[] }).tasks));
     return { value, unit: 'ms', aim: 'none above 50 ms, which counts as 0' };
   });
 }

@@ -2,9 +2,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { openAddress, startSignedIn } from '#e2e/signedIn';
+import { openAddress } from '#e2e/signedIn';
 import { grainyPicture } from '#main/testing/pictures';
-import { longestTaskOf } from '../tools';
+import { inApplication, longestTaskOf } from '../tools';
 import { turnPages } from './galleryPage';
 
 const PAGE = 25;
@@ -15,17 +15,14 @@ function photo(width: number, height: number) {
 }
 
 /** The file dialog answers with as many photos of 12 megapixels as are asked for. */
-async function inApplication<Result>(photos: number, run: (page: Page) => Promise<Result>) {
-  const { application, page, stop } = await startSignedIn({ dialogs: [] });
-  try {
+function withPhotos<Result>(photos: number, run: (page: Page) => Promise<Result>) {
+  return inApplication(async ({ application, page }) => {
     const folder = join(application.userData, '..');
     writeFileSync(join(folder, 'photo.jpg'), await photo(4000, 3000));
     application.answerDialogs(Array(photos).fill(join(folder, 'photo.jpg')));
     page.setDefaultTimeout(180_000);
-    return await run(page);
-  } finally {
-    await stop();
-  }
+    return run(page);
+  });
 }
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -72,14 +69,14 @@ async function startWithReferences(page: Page) {
 export const measurements = [
   {
     name: `turning a page of the image history until all ${PAGE} are painted`,
-    run: async () => ({ ...(await inApplication(0, turnHistory)), unit: 'ms', aim: 'at most 2 times' }),
+    run: async () => ({ ...(await withPhotos(0, turnHistory)), unit: 'ms', aim: 'at most 2 times' }),
   },
   {
     name: `the page's longest task while ${PHOTOS} photos of 12 megapixels join a batch`,
-    run: async () => ({ value: await inApplication(PHOTOS, addPhotos), unit: 'ms', aim: 'at most 200 ms' }),
+    run: async () => ({ value: await withPhotos(PHOTOS, addPhotos), unit: 'ms', aim: 'at most 200 ms' }),
   },
   {
     name: "the page's longest task from the start to the end of ten pictures with ten references",
-    run: async () => ({ value: await inApplication(10, startWithReferences), unit: 'ms', aim: 'at most 50 ms' }),
+    run: async () => ({ value: await withPhotos(10, startWithReferences), unit: 'ms', aim: 'at most 50 ms' }),
   },
 ];
