@@ -1,7 +1,7 @@
 // Prints each measurement beside its reference. A word behind the command takes only the files whose path holds it.
+import { spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join, sep } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { root, setUp } from './setup.mjs';
 import setUpFolder from './testFolder.mjs';
 
@@ -25,13 +25,9 @@ await bundle({
   splitting: true,
 });
 
+// A process for each file: what one has left in the heap must not lengthen the pauses of the next.
 for (const file of files) {
-  const { measurements } = await import(pathToFileURL(join(root, 'build/bench', `${basename(file, '.ts')}.js`)).href);
-  for (const measurement of measurements) {
-    const { value, reference, unit, aim } = await measurement.run();
-    const round = (number) => Number(number.toPrecision(3));
-    const ratio = reference ? `, ${round(value / reference)} times ${round(reference)} ${unit}` : '';
-    console.log(`${measurement.name}: ${round(value)} ${unit}${ratio} (aim: ${aim})`);
-  }
+  const bundled = join(root, 'build/bench', `${basename(file, '.ts')}.js`);
+  const { status } = spawnSync(process.execPath, [join(root, 'scripts/measure.mjs'), bundled], { stdio: 'inherit' });
+  if (status !== 0) process.exitCode = 1;
 }
-process.exit();
