@@ -53,7 +53,7 @@ async function packV1(type: BackupType, packing: Packing): Promise<BackupRecord>
     const files = await hashFiles(await filesAround(snapshot, type, token.cancelled), packing);
     const manifest = manifestOf(type, files);
     token.cancelled.throwIfAborted(); // the last time: from here on the archive is completed
-    await writeZip(partial, { manifest, files, signal: token.ended, onProgress });
+    await writeZip({ path: partial, manifest, files }, token.ended, onProgress);
     const { size } = await stat(partial);
     await rename(partial, inBackupDir(fileName));
     return recordOf(fileName, size, manifest);

@@ -7,6 +7,13 @@ import { membersOf } from '#common/loose';
 export const MANIFEST_NAME = 'manifest.json';
 export const DATA_PREFIX = 'data/';
 
+/** Endings of files that are compressed already */
+export const STORED_TYPES = [
+  ...['.jpg', '.jpeg', '.png', '.gif', '.webp', '.avif', '.heic'],
+  ...['.mp4', '.m4a', '.m4v', '.mov', '.webm', '.mkv', '.mp3', '.ogg', '.flac'],
+  ...['.zip', '.gz', '.tgz', '.xz', '.bz2', '.7z', '.rar', '.docx', '.xlsx', '.pptx', '.woff2'],
+];
+
 /** Why a relative path must not be written below a folder; nothing when it may. */
 export function pathFault(relPath: string, folder: string): 'illegal' | 'outside' | undefined {
   const isRooted = isAbsolute(relPath) || /^([a-z]:[\\/]|\\\\)/i.test(relPath);

@@ -1,27 +1,15 @@
-// Writes an archive. The library frames the entries; deflating is left to zlib, which takes half the time.
-import { open } from 'node:fs/promises';
-import { extname } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
-import { promisify } from 'node:util';
-import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
+// Has an archive written in a thread of its own. The library leaves much garbage for each entry, and only a thread can
+// be given a heap so small that it is collected soon.
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
 import type { BackupManifest } from '#common/installation/backup';
-import { type Bytes, CHUNK_SIZE, chunkWriter, FILES_AT_ONCE, readChunks, SMALL_FILE } from './chunks';
+import { workerFile } from '#main/core/installation/application';
 import type { CollectedFile } from './collect';
-import { DATA_PREFIX, MANIFEST_NAME } from './format';
 import type { OnProgress } from './task';
 
-/** Endings of files that are compressed already */
-export const STORED_TYPES = [
-  ...['.jpg', '.jpeg', '.png', '.gif', '.webp', '.avif', '.heic'],
-  ...['.mp4', '.m4a', '.m4v', '.mov', '.webm', '.mkv', '.mp3', '.ogg', '.flac'],
-  ...['.zip', '.gz', '.tgz', '.xz', '.bz2', '.7z', '.rar', '.docx', '.xlsx', '.pptx', '.woff2'],
-];
-const isStored = (name: string) => STORED_TYPES.includes(extname(name).toLowerCase());
-const [STORE, DEFLATE] = [0, 8];
-/** The process has four threads for files and zlib; pictures must still load through one. */
-const DEFLATED_AT_ONCE = 3;
-/** So many entries of the archive's directory are made before others have their turn. */
-const LISTED_AT_ONCE = 200;
+const HEAP_MB = 256;
+/** Several times what the library and we keep of a file until the archive is closed */
+const HEAP_MB_PER_FILE = 0.02;
 
 /** A file as the hashing found it. */
 export interface HashedFile extends CollectedFile {
@@ -32,109 +20,28 @@ export interface HashedFile extends CollectedFile {
   isExecutable: boolean;
 }
 
-/** What stands in the archive for a file: a small one whole, a large one as it is read */
-type Content = Uint8Array | AsyncGenerator<Buffer>;
-type EntryFacts = Pick<HashedFile, 'size' | 'crc32' | 'modified' | 'isExecutable'>;
-
-interface ZipContents {
+export interface ZipOrder {
+  path: string;
   manifest: BackupManifest;
   files: HashedFile[];
-  signal: AbortSignal;
-  onProgress: OnProgress;
 }
 
-/** Done when the archive is whole and on the disk. */
-export async function writeZip(path: string, { manifest, files, signal, onProgress }: ZipContents): Promise<void> {
-  const { Uint8ArrayReader, ZipWriter } = await import('@zip.js/zip.js/lib/zip-core.js');
-  let current: Content | undefined;
-  const output = await open(path, 'w');
+/** Done when the archive is whole and on the disk. After a failure the thread holds no file open. */
+export async function writeZip(order: ZipOrder, signal: AbortSignal, onProgress: OnProgress): Promise<void> {
+  const { files } = order;
+  signal.throwIfAborted();
+  const thread = new Worker(workerFile('writeZip'), {
+    workerData: order,
+    resourceLimits: { maxOldGenerationSizeMb: HEAP_MB + files.length * HEAP_MB_PER_FILE },
+  });
+  thread.on('message', (index: number) => {
+    onProgress({ phase: 'pack', current: index + 1, total: files.length, fileName: files[index]?.relPath ?? '' });
+  });
+  const giveUp = () => thread.postMessage('give up');
+  signal.addEventListener('abort', giveUp);
   try {
-    const { write, end } = chunkWriter(output);
-    const zip = new ZipWriter(new WritableStream({ write }), { useWebWorkers: false });
-
-    function add(name: string, content: Content, facts: EntryFacts) {
-      return zip.add(
-        name,
-        content instanceof Uint8Array ? new Uint8ArrayReader(content) : ReadableStream.from(content),
-        {
-          passThrough: true,
-          compressionMethod: isStored(name) ? STORE : DEFLATE,
-          uncompressedSize: facts.size,
-          crc32: facts.crc32,
-          lastModDate: facts.modified,
-          executable: facts.isExecutable,
-        },
-      );
-    }
-
-    const text = Buffer.from(JSON.stringify(manifest, null, 2));
-    const modified = new Date(manifest.createdAt);
-    await add(MANIFEST_NAME, deflating([text]), {
-      size: text.length,
-      crc32: crc32(text),
-      modified,
-      isExecutable: false,
-    });
-    let count = 0;
-    for await (const { file, content } of workingAhead(files, FILES_AT_ONCE, (each) => prepare(each, signal))) {
-      current = content;
-      signal.throwIfAborted();
-      onProgress({ phase: 'pack', current: ++count, total: files.length, fileName: file.relPath });
-      await add(DATA_PREFIX + file.relPath, content, file);
-    }
-    await zip.close(undefined, { onprogress: (listed) => (listed % LISTED_AT_ONCE ? undefined : setImmediate()) });
-    await end();
-    await output.datasync();
-  } catch (error) {
-    if (!(current instanceof Uint8Array)) await current?.return(undefined); // a snapshot still held open keeps its room
-    throw error;
+    await once(thread, 'exit').finally(() => signal.throwIfAborted()); // a cancel counts, however the thread has ended
   } finally {
-    await output.close();
+    signal.removeEventListener('abort', giveUp);
   }
-}
-
-/** Exactly the bytes that were hashed: a log that only grew does no harm, any other change could never be restored. */
-async function* readAsHashed(file: HashedFile, signal: AbortSignal): AsyncGenerator<Buffer> {
-  let [length, checksum] = [0, 0];
-  for await (const chunk of readChunks(file.absPath, file.size)) {
-    signal.throwIfAborted();
-    length += chunk.length;
-    checksum = crc32(chunk, checksum);
-    yield chunk;
-  }
-  if (length !== file.size || checksum !== file.crc32) throw new Error(`文件在备份期间被修改，请重试：${file.relPath}`);
-}
-
-const deflatePiece = promisify(deflateRaw);
-
-/** Pieces are deflated side by side. Each is flushed instead of finished, so that together they are one stream. */
-async function* deflating(bytes: Bytes): AsyncGenerator<Buffer> {
-  const options = { level: 1, chunkSize: CHUNK_SIZE, finishFlush: constants.Z_SYNC_FLUSH };
-  yield* workingAhead(bytes, DEFLATED_AT_ONCE, (piece) => deflatePiece(piece, options));
-  yield deflateRawSync(''); // the closing block
-}
-
-/** A large file is not opened before its content is asked for. */
-async function prepare(file: HashedFile, signal: AbortSignal): Promise<{ file: HashedFile; content: Content }> {
-  const bytes = readAsHashed(file, signal);
-  if (file.size > SMALL_FILE) return { file, content: isStored(file.relPath) ? bytes : deflating(bytes) };
-  const chunks: Buffer[] = [];
-  for await (const chunk of bytes) chunks.push(chunk);
-  const whole = Buffer.concat(chunks);
-  return { file, content: new Uint8Array(isStored(file.relPath) ? whole : deflateRawSync(whole, { level: 1 })) };
-}
-
-/** The results in the order of the items, with the work on the next few begun already. */
-async function* workingAhead<Item, Result>(
-  items: Iterable<Item> | AsyncIterable<Item>,
-  atOnce: number,
-  work: (item: Item) => Promise<Result>,
-): AsyncGenerator<Result> {
-  const coming: Promise<Result>[] = [];
-  for await (const item of items) {
-    const result = work(item);
-    result.catch(() => {}); // its failure counts when its turn comes
-    if (coming.push(result) === atOnce) yield coming.shift() as Promise<Result>;
-  }
-  yield* coming;
 }
