@@ -134,7 +134,8 @@ export function normalizeTemplateContent(prompt: string, entries: unknown, rules
     return key ? toPlaceholder(key) : '';
   });
 
-  const used = new Set(findPlaceholders(prompt_template));
+  const used = new Set<string>();
+  for (const { name } of placeholdersIn(prompt_template)) used.add(name);
   return { prompt_template, variables: variables.filter(({ key }) => used.has(key)) };
 }
 
@@ -143,7 +144,8 @@ export type TemplateValues = Record<string, string | string[] | null | undefined
 
 /** Stands for an optional variable without a value, until its clause is taken out. */
 const OPTIONAL_EMPTY_MARKER = '\uE000';
-const BEFORE_SEPARATOR = /(?=[，,；;、])/;
+/** A clause with the marker, and the separator that opens it */
+const MARKED_CLAUSE = /(?:^|[，,；;、])[^，,；;、\uE000]*\uE000[^，,；;、]*/g;
 const EDGE = /[\s\u0085，,；;、]/;
 
 function textOfValue(value: TemplateValues[string]): string {
@@ -159,15 +161,12 @@ export function renderTemplatePrompt({ prompt_template, variables }: TemplateCon
 }
 
 function cleanupRenderedPrompt(text: string): string {
-  return text.split('\n').map(withoutMarkedClauses).map(trimEdges).filter(Boolean).join('\n');
-}
-
-/** A clause goes together with the separator that opens it. */
-function withoutMarkedClauses(line: string): string {
-  const isMarked = (text: string) => text.includes(OPTIONAL_EMPTY_MARKER);
-  if (!isMarked(line)) return line;
-  const clauses = line.split(BEFORE_SEPARATOR);
-  return clauses.filter((clause) => !isMarked(clause)).join('');
+  const lines: string[] = [];
+  for (const [line] of text.matchAll(/[^\n]+/g)) {
+    const kept = trimEdges(line.replace(MARKED_CLAUSE, ''));
+    if (kept) lines.push(kept);
+  }
+  return lines.join('\n');
 }
 
 /** By hand: a pattern that is anchored at the end takes quadratic time. */
