@@ -105,7 +105,9 @@ test('an own account is added, tested, used in place of the cloud, and deleted',
   const card = page.getByRole('list', { name: '抠图接口' }).getByRole('listitem');
   await openAddress(page, '/models?tab=matting');
   await button('添加接口').click();
-  await page.getByLabel('名称').fill(' ');
+  await button('保存').click(); // the browser's own check is told below the first empty field
+  await page.getByRole('dialog').getByRole('alert').waitFor();
+  await page.getByLabel('名称').and(page.locator('[aria-invalid]:focus')).fill(' ');
   await page.getByLabel('AccessKey ID').fill('LTAI56789');
   await page.getByLabel('AccessKey Secret').fill('hush');
   await button('保存').click();
