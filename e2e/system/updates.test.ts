@@ -10,7 +10,7 @@ function buildTrial(): string {
   const folder = join(root, 'build/trial');
   rmSync(folder, { recursive: true, force: true });
   const build = `build(['main'], { packaged: true, trial: true, into: 'build/trial' })`;
-  execFileSync(process.execPath, ['-e', `import('../scripts/build.mjs').then(({ build }) => ${build})`], { cwd: root });
+  execFileSync(process.execPath, ['-e', `import('./scripts/build.mjs').then(({ build }) => ${build})`], { cwd: root });
   cpSync(join(root, 'package.json'), join(folder, 'package.json'));
   for (const shared of ['resources', 'build/pages']) symlinkSync(join(root, shared), join(folder, shared));
   return join(folder, 'build/main/start.js');
