@@ -7,7 +7,7 @@ const SIZE = { width: 1280, height: 800 };
 const MINIMUM = { width: 960, height: 600 };
 const OPENS_WITHIN_MS = 30_000;
 
-export interface WindowOptions extends Omit<RequestOptions, 'origin'> {
+interface WindowOptions extends Omit<RequestOptions, 'origin'> {
   profile: string;
   isHeadless: boolean;
   /** Also opens a debugging port on loopback, for tests. */
