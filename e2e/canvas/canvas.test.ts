@@ -86,7 +86,7 @@ test('a workflow is built by hand and run, and its picture opens large and is co
   expect(await connect(text, picture, 'text-input')).toBe(true);
   expect(await connect(reference, picture, 'image-input')).toBe(true);
   expect(await connect(picture, result, 'input')).toBe(true);
-  await expect.poll(() => page.locator('.vue-flow__edge').count(), SLOWLY).toBe(3);
+  await expect.poll(() => page.locator('.edge').count(), SLOWLY).toBe(3);
 
   await click('全局提示词');
   await page.keyboard.insertText('暖色调');
@@ -110,7 +110,7 @@ test('a workflow is built by hand and run, and its picture opens large and is co
   await click('生成', picture);
   await picture.getByText(/^参考图全部读取失败（1 张）/).waitFor();
   await click('删除节点', picture);
-  await expect.poll(() => page.locator('.vue-flow__edge').count(), SLOWLY).toBe(0);
+  await expect.poll(() => page.locator('.edge').count(), SLOWLY).toBe(0);
   expect(existsSync(inData(generated?.data.result_path))).toBe(false);
 });
 

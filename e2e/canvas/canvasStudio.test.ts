@@ -34,7 +34,7 @@ afterAll(async () => {
 
 const inData = (path = '') => join(running.application.userData, path);
 const { button } = buttonsOf(() => page);
-const lines = () => page.locator('.vue-flow__edge-path');
+const lines = () => page.locator('.edge');
 const open = (title: string, nodes: Layout['nodes'], edges?: Layout['edges']) =>
   openLayout(page, { project: { title, ...CLOUD_MODELS, concurrency: 4 }, nodes, edges });
 const dataOf = async (id: string, type: string) =>
@@ -65,7 +65,11 @@ test('outputs make and connect nodes by keyboard and mouse, and a selected line 
 
   await cardOf(page, '文本输入').getByRole('heading').click();
   await page.locator('.edge-flow-downstream').waitFor();
-  await page.locator('.vue-flow__edge').press('Enter');
+  await page.locator('.edge').press('Enter');
+  await button('删除连线').waitFor();
+  await cardOf(page, 'AI 文本').getByRole('heading').click();
+  await button('删除连线').waitFor({ state: 'detached' });
+  await page.locator('.edge').click({ force: true }); // its middle lies on it
   await button('删除连线').click();
   await expect.poll(() => storedEdges(page, id), SLOWLY).toEqual([]);
 });

@@ -14,24 +14,16 @@ function endsOf({ source, sourceHandle, target, targetHandle }: Connection): Can
   };
 }
 
-/** The widget only asks for edges to come and go. They do when the store has done it, and never during a run. */
+/** A dragged line becomes an edge when the store has taken it, and never during a run. */
 export function useConnections(open: OpenProject) {
   const flow = useVueFlow();
 
-  /** The widget asks this of stored edges too, which have an id. Refused, they would vanish and still feed the run. */
   function isValidConnection(connection: Connection): boolean {
-    return 'id' in connection || (!workflowRun.workflowRunning && canConnect(open, endsOf(connection)));
+    return !workflowRun.workflowRunning && canConnect(open, endsOf(connection));
   }
 
   flow.onConnect((connection) => {
     if (isValidConnection(connection)) open.addEdge(endsOf(connection)).catch(tellFailure('连接失败'));
-  });
-
-  flow.onEdgesChange((changes) => {
-    flow.applyEdgeChanges(changes.filter(({ type }) => type === 'select'));
-    const removed = changes.flatMap((change) => (change.type === 'remove' ? change.id : []));
-    if (!removed.length || workflowRun.workflowRunning) return;
-    open.inOneStep(() => Promise.all(removed.map((id) => open.removeEdge(id)))).catch(tellFailure('删除连线失败'));
   });
 
   return { isValidConnection };

@@ -25,30 +25,33 @@ export function useAutoLayout(open: OpenProject) {
   }
 
   /** The cards move while the back end writes, and go back if that fails. */
-  async function moveTo(positions: NodePosition[]) {
-    const saved = open.updateNodePositions(positions);
+  async function moveTo(positions: NodePosition[], storedFirst?: Promise<unknown>) {
     place(positions);
-    await saved.catch((error) => {
+    try {
+      await storedFirst;
+      await open.updateNodePositions(positions);
+    } catch (error) {
       place(open.nodes);
       throw error;
-    });
+    }
     void flow.fitView({ padding: 0.2, maxZoom: 1, duration: 300 });
   }
 
   /** The direction is remembered also when nothing can be arranged now. */
   async function arrange(direction: Direction) {
     const { id, layout_direction } = open.project;
-    const remembered = layout_direction !== direction && store.updateProject(id, { layout_direction: direction });
-    // While the back end writes the direction
-    const positions =
-      open.nodes.length > 1 && computeLayout(open, direction, (nodeId) => flow.findNode(nodeId)?.dimensions);
-    await remembered;
-    if (anyRunning.value) return;
-    if (!positions) return showToast('画布节点不足，无需整理', { kind: 'success', duration: 2000 });
+    const remembered =
+      layout_direction === direction ? undefined : store.updateProject(id, { layout_direction: direction });
+    if (anyRunning.value || open.nodes.length < 2) {
+      await remembered;
+      if (!anyRunning.value) showToast('画布节点不足，无需整理', { kind: 'success', duration: 2000 });
+      return;
+    }
 
     countdown.stop();
     const before = open.nodes.map(({ id, position_x, position_y }) => ({ id, position_x, position_y }));
-    await moveTo(positions);
+    const positions = computeLayout(open, direction, (nodeId) => flow.findNode(nodeId)?.dimensions);
+    await moveTo(positions, remembered);
     snapshot = before;
     countdown.start(UNDO_SECONDS);
     showToast('已整理布局，5 秒内可撤销', { kind: 'success', duration: 2500 });
