@@ -165,4 +165,8 @@ test('frames in portions replace the old ones with the last portion, and not at 
     ['last', 'last'],
   ]);
   expect(files()).toEqual(['n_first.png', 'n_last.png']);
+
+  await save('never finished', true);
+  canvas.deleteNodeImage(id, 'n');
+  expect(files()).toEqual([]);
 });

@@ -17,6 +17,9 @@ interface NewFile {
   write(path: string): Promise<void>;
 }
 
+/** For each node, by their future paths, the files that wait for the rest of their set; each with its temporary path */
+const putBy = new Map<string, Map<string, string>>();
+
 /** One thing that cannot be removed must not keep the others. */
 function attempt(step: () => unknown): void {
   try {
@@ -26,6 +29,12 @@ function attempt(step: () => unknown): void {
   }
 }
 
+/** The rest of such a set may never come. */
+function discardPutBy(owner: string): void {
+  for (const temporary of putBy.get(owner)?.values() ?? []) attempt(() => rmSync(temporary));
+  putBy.delete(owner);
+}
+
 /** Removes the files of these nodes and the gallery and video records that point at them. Never fails. */
 export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void {
   const owners = nodeIds.filter(Boolean);
@@ -33,6 +42,7 @@ export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void 
   const cleanUp = () => {
     for (const id of owners) attempt(() => deleteGenerationsByCanvasNode(projectId, id));
     const folder = projectFolder(projectId);
+    for (const id of owners) discardPutBy(join(folder, id));
     const isOwned = (name: string) => owners.some((id) => name.startsWith(`${id}_`) || name.startsWith(`${id}.`));
     for (const name of existsSync(folder) ? readdirSync(folder).filter(isOwned) : []) {
       attempt(() => removeByRelativePath(toRelativePath(projectId, name)));
@@ -41,9 +51,6 @@ export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void 
   };
   attempt(() => getDatabase().transaction(() => attempt(cleanUp))());
 }
-
-/** For each node, by their future paths, the files that wait for the rest of their set; each with its temporary path */
-const putBy = new Map<string, Map<string, string>>();
 
 /**
  * Gives a node these files in place of all it had, and answers their paths. They are written under names that belong

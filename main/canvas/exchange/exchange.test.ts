@@ -79,6 +79,25 @@ test('a foreign file can name no file of this computer, and its odd values do no
   expect(canvas.getProject(id)).toMatchObject({ concurrency: 1, system_prompt: '' });
 });
 
+test('settings that a card could not show are left out of an import', () => {
+  const nodes = [
+    { ...node('text2img'), data: { size: 5, tier_id: '4k' } },
+    { ...node('promptSlice'), data: { rows: [null, { id: 'a', text: '壶' }, { id: 'b' }] } },
+    { ...node('promptSlice'), data: { rows: { id: 'a' } } },
+  ];
+  const [id = ''] = importProjects(fileOf({ nodes })).newProjectIds;
+  expect(canvas.listNodes(id).map(({ data }) => data)).toEqual([
+    { tier_id: '4k', status: 'idle', generation_id: '', result_path: '' },
+    {
+      rows: [
+        { id: 'a', text: '壶' },
+        { id: 'b', text: '' },
+      ],
+    },
+    { rows: [] },
+  ]);
+});
+
 test.each([
   { file: [], reason: '文件格式错误' },
   { file: { schemaVersion: 2 }, reason: '不支持的版本: 2 (当前支持 v1)' },

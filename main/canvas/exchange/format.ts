@@ -1,7 +1,7 @@
 // The file in which projects travel: settings, nodes and edges, but no ids, files or results.
 
 import { type ByNodeType, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
-import { entryOf, isRecord } from '#common/loose';
+import { entryOf, isRecord, listOf, membersOf, textOf } from '#common/loose';
 import type { CanvasNode, NodeData } from '#common/records/canvas';
 
 export const CANVAS_EXPORT_SCHEMA_VERSION = 1;
@@ -62,12 +62,22 @@ export function stripRuntimeFields(data: NodeData): NodeData {
   return withoutKeys(data, RUNTIME_DATA_FIELDS);
 }
 
+/** A setting of another kind than a new node's would keep the card from showing, and so from being deleted. */
+function usableSettings(data: unknown, defaults: NodeData): NodeData {
+  const given = membersOf(data);
+  const odd = Object.entries(defaults).flatMap(([key, usual]) => (typeof given[key] === typeof usual ? [] : key));
+  const settings = withoutKeys(given, [...FOREIGN_FIELDS, ...odd]);
+  if (!defaults.rows) return settings;
+  const rows = listOf(given.rows).filter(isRecord);
+  return { ...settings, rows: rows.map(({ id, text }) => ({ id: textOf(id), text: textOf(text) })) };
+}
+
 /** The data of an imported node: its settings, idle, and without results, tasks or files of where it came from. */
 export function freshRuntimeFields(type: string, data: unknown): NodeData {
   if (type === 'videoResult') return {};
   const defaults = getDefaultNodeData(type);
   const fresh = (entryOf(FRESH_KEYS, type) ?? []).map((key) => [key, defaults[key]]);
-  return { ...withoutKeys(isRecord(data) ? data : {}, FOREIGN_FIELDS), ...Object.fromEntries(fresh) };
+  return { ...usableSettings(data, defaults), ...Object.fromEntries(fresh) };
 }
 
 /** What is wrong with the file's structure, if anything */

@@ -2,6 +2,7 @@ import type { LlmCallOptions, ModelMessage } from '#common/chat';
 import type { CanvasCharacterInput, CanvasNode, CanvasProject } from '#common/records/canvas';
 import type { GenerateImagesOptions, ImageGeneration } from '#common/records/imageGeneration';
 import type { MattingSegmentInput, MattingSegmentResult } from '#common/records/matting';
+import { currentLogin } from '#shell/cloud/token';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import type { StoredFiles } from '../project/canvasImages';
@@ -33,6 +34,8 @@ export interface Job {
   /** The node's own project, whichever one is on screen */
   open: OpenProject;
   services: EngineServices;
+  /** The login in which it started */
+  login: number;
 }
 
 /**
@@ -44,6 +47,15 @@ export type Executor = (job: Job) => Promise<void>;
 /** After the checks that need no service: a node that fails those never shows that it works. */
 export function markRunning({ node, open }: Job): Promise<void> {
   return open.patchNodeData(node.id, { status: 'running', error: '' });
+}
+
+/**
+ * Asked between long preparations and the call that costs. Nobody would see the result of a node that was deleted
+ * meanwhile, and the next account must not pay for this one's.
+ */
+export function isStillWanted({ node, open, login }: Job): boolean {
+  if (login !== currentLogin()) throw new Error('已取消');
+  return Boolean(open.getNode(node.id));
 }
 
 export function requireModel(project: CanvasProject, kind: 'text' | 'image'): ChosenModel {

@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import * as token from '#shell/cloud/token';
 import { anyRunning, cancelWorkflow } from '#shell/stores/workflowRun';
 import { fakeServices, heldModel, openTestProject, type TestLayout } from '../testing';
 import { executeSingleNode, runWorkflow } from './runs';
@@ -113,4 +114,21 @@ test('single nodes run side by side but not beside a whole run, and keep what is
   await Promise.all(runs);
   expect(stored('a')).toMatchObject({ status: 'done', result: 'a!', system_prompt: '简短' });
   expect([stored('b')?.result, anyRunning.value]).toEqual(['b', false]);
+});
+
+test('a node that was still preparing at a sign-out asks nothing at the cost of the next account', async () => {
+  const { open, stored } = openTestProject({
+    nodes: { photo: ['refImage', { image_data: 'data:image/png;base64,AA==' }], words: ['reverse'] },
+    edges: [['photo', 'words', 'image-input']],
+  });
+  const login = vi.spyOn(token, 'currentLogin').mockReturnValue(1);
+  onTestFinished(() => login.mockRestore());
+  const callModel = vi.fn(async () => '茶壶');
+  const compressImage = async (picture: string) => {
+    login.mockReturnValue(3);
+    return picture;
+  };
+  await executeSingleNode(open, 'words', fakeServices({ compressImage, callModel }));
+  expect(callModel).not.toHaveBeenCalled();
+  expect(stored('words')).toMatchObject({ status: 'error', error: '已取消' });
 });

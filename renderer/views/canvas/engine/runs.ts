@@ -3,6 +3,7 @@
 import { messageOf } from '#common/errors';
 import { entryOf } from '#common/loose';
 import type { CanvasNode } from '#common/records/canvas';
+import { currentLogin } from '#shell/cloud/token';
 import { type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
 import type { OpenProject } from '../project/openProject';
 import type { EngineServices } from './executor';
@@ -23,7 +24,8 @@ const REASONS = { blocked: '上游节点执行失败', skipped: '已取消' };
 async function executeNode(open: OpenProject, node: CanvasNode, services: EngineServices): Promise<'done' | 'error'> {
   const release = open.hold(node.id);
   try {
-    await entryOf(EXECUTORS, node.type)?.({ node, upstream: getUpstreamData(open, node.id), open, services });
+    const upstream = getUpstreamData(open, node.id);
+    await entryOf(EXECUTORS, node.type)?.({ node, upstream, open, services, login: currentLogin() });
     return 'done';
   } catch (error) {
     await open.patchNodeData(node.id, { status: 'error', error: messageOf(error) || '未知错误' });

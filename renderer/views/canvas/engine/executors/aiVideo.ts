@@ -5,7 +5,7 @@ import { matchSku } from '#common/videoSpecs';
 import { dataUriToBlob } from '#shell/pictures/base64';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
-import type { Executor, Job } from '../executor';
+import { type Executor, isStillWanted, type Job } from '../executor';
 import { getUpstreamImagesByHandle, upstreamTextOr } from '../upstream';
 import { selectionOf } from '../video/catalog';
 import {
@@ -85,7 +85,7 @@ async function submit(job: Job): Promise<void> {
   const { node, open, services } = job;
   const request = await prepareRequest(job);
   await open.patchNodeData(node.id, { sku_key: request.sku_key, status: 'running', error: '', progress: 1 });
-  if (!open.getNode(node.id)) return; // deleted during the uploads: nobody would see what is paid for
+  if (!isStillWanted(job)) return;
 
   const { task } = await services.video.submitTask(request);
   if (!task?.id) throw new Error('视频任务提交失败');

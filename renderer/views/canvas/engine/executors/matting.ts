@@ -1,5 +1,5 @@
 import { messageOf } from '#common/errors';
-import { type Executor, type Job, markRunning } from '../executor';
+import { type Executor, isStillWanted, type Job, markRunning } from '../executor';
 
 /** The service reads files, so a picture that came inline becomes one, in place of the node's earlier result. */
 async function toStoredPath({ node, open, services }: Job, image: string): Promise<string> {
@@ -26,7 +26,7 @@ export const executeMatting: Executor = async (job) => {
 
   const dataDir = await services.getDataDir();
   const localPath = `${dataDir}/${await toStoredPath(job, image)}`;
-  if (!open.getNode(node.id)) return; // deleted meanwhile: nobody would see what is paid for
+  if (!isStillWanted(job)) return;
   const result = await services
     .segment({
       localPath,

@@ -3,7 +3,7 @@ import { DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, type Job, markRunning, requireModel } from '../executor';
+import { type Executor, isStillWanted, type Job, markRunning, requireModel } from '../executor';
 
 function withGlobalPrompt({ open }: Job, prompt: string): string {
   return [open.project.system_prompt.trim(), prompt].filter(Boolean).join('\n\n---\n\n');
@@ -23,7 +23,7 @@ async function generate(job: Job, order: { model: ChosenModel; prompt: string; w
   const { node, open, services } = job;
   await markRunning(job);
   const refImages = await readReferences(job, order.whenUnreadable);
-  if (!open.getNode(node.id)) return; // deleted while its references were read: nobody would see what is paid for
+  if (!isStillWanted(job)) return;
   const [generation] = await services.generateImages({
     prompt: order.prompt,
     modelProviderId: order.model.providerId,

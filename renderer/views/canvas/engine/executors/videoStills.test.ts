@@ -25,7 +25,9 @@ async function run(type: string, data: NodeData, dataUrl: string, fakes: Partial
   });
   const portions: [ids: string[], hasMore: boolean][] = [];
   const video: Partial<VideoServices> = {
-    extractFrames: async (_addresses, options) => computeTimes(10, options).map((time) => ({ time, dataUrl })),
+    async *extractFrames(_addresses, options) {
+      yield* computeTimes(10, options).map((time) => ({ time, dataUrl }));
+    },
     async saveNodeFrames(_project, _node, frames, hasMore) {
       portions.push([frames.map(({ id }) => id), hasMore]);
       return portions.flatMap(([ids]) => ids.map((id) => ({ id, path: `${id}.png` })));
@@ -42,6 +44,22 @@ test('large frames go to the back end in portions', async () => {
     [['f2'], false],
   ]);
   expect(data?.frames?.at(-1)).toEqual({ id: 'f2', time: 9.9, path: 'f2.png' });
+});
+
+test('frames that arrive after their node was deleted are removed again', async () => {
+  const { open } = openTestProject({
+    nodes: { source: ['videoInput', { video_path: 'film.mp4' }], node: ['videoFrames'] },
+    edges: [['source', 'node', 'video-input']],
+  });
+  const video: Partial<VideoServices> = {
+    async *extractFrames() {
+      yield { time: 0, dataUrl: 'frame' };
+    },
+    saveNodeFrames: () => open.removeNode('node').then(() => [{ id: 'f0', path: 'f0.png' }]),
+    deleteNodeImage: vi.fn(async () => ({ ok: true })),
+  };
+  await executeSingleNode(open, 'node', fakeServices({ video: video as VideoServices }));
+  expect(video.deleteNodeImage).toHaveBeenCalledWith(open.project.id, 'node');
 });
 
 test.each([

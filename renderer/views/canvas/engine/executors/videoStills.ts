@@ -33,20 +33,33 @@ function frameIdFor(mode: string | undefined, index: number): string {
   return `f${index}`;
 }
 
-/** Answers the path of each frame, by its id. */
-async function saveInPortions({ node, open, services }: Job, frames: { id: string; dataUrl: string }[]) {
-  const save = (portion: typeof frames, hasMore: boolean) =>
-    services.video.saveNodeFrames(open.project.id, node.id, portion, hasMore);
-  let portion: typeof frames = [];
-  for (const { id, dataUrl } of frames) {
-    const length = portion.reduce((sum, frame) => sum + frame.dataUrl.length, dataUrl.length);
-    if (portion.length && length > PORTION_LENGTH) {
-      await save(portion, true);
-      portion = [];
-    }
-    portion.push({ id, dataUrl });
+/** Sends large frames in portions, each while the next are made. The last call answers for all. */
+function portionsFor({ node, open, services }: Job) {
+  let portion: { id: string; dataUrl: string }[] = [];
+  let onItsWay: Promise<unknown> | undefined;
+
+  function send(hasMore: boolean) {
+    const sent = services.video.saveNodeFrames(open.project.id, node.id, portion, hasMore);
+    portion = [];
+    onItsWay = sent;
+    sent.catch(() => {}); // it is awaited before the next
+    return sent;
   }
-  return new Map((await save(portion, false)).map(({ id, path }) => [id, path]));
+
+  return {
+    async add(id: string, dataUrl: string) {
+      const length = portion.reduce((sum, frame) => sum + frame.dataUrl.length, dataUrl.length);
+      if (portion.length && length > PORTION_LENGTH) {
+        await onItsWay;
+        void send(true);
+      }
+      portion.push({ id, dataUrl });
+    },
+    async finish() {
+      await onItsWay;
+      return send(false);
+    },
+  };
 }
 
 export const executeVideoFramesNode: Executor = async (job) => {
@@ -56,12 +69,23 @@ export const executeVideoFramesNode: Executor = async (job) => {
   await markRunning(job);
 
   const { mode, count, intervalSec } = node.data;
-  const extracted = await services.video.extractFrames(addresses, { mode, count, intervalSec, maxFrames: MAX_FRAMES });
-  if (!open.getNode(node.id)) return; // deleted meanwhile: nothing would ever remove its files
-  const named = extracted.map((frame, index) => ({ ...frame, id: frameIdFor(mode, index) }));
-  const paths = await saveInPortions(job, named);
+  const extracted = services.video.extractFrames(addresses, { mode, count, intervalSec, maxFrames: MAX_FRAMES });
+  const portions = portionsFor(job);
+  const times = new Map<string, number>();
+  for await (const { time, dataUrl } of extracted) {
+    if (!open.getNode(node.id)) break;
+    const id = frameIdFor(mode, times.size);
+    times.set(id, time);
+    await portions.add(id, dataUrl);
+  }
+  const saved = await portions.finish();
+  // Deleted meanwhile: nothing else would ever remove what came after its clean-up.
+  if (!open.getNode(node.id)) return void (await services.video.deleteNodeImage(open.project.id, node.id));
   noteReplacedFiles(node.id);
-  const frames = named.map(({ id, time }) => ({ id, time, path: paths.get(id) ?? '' })).filter(({ path }) => path);
+  const frames = [...times].flatMap(([id, time]) => {
+    const path = saved.find((file) => file.id === id)?.path;
+    return path ? { id, time, path } : [];
+  });
   await open.patchNodeData(node.id, { status: 'done', frames });
 };
 
@@ -75,8 +99,15 @@ export const executeVideoReverseNode: Executor = async (job) => {
 
   const { mode, output_lang, frameLimit } = node.data;
   const count = clamp(numberOf(frameLimit) || 8, 2, 12);
-  const frames = await services.video.extractFrames(addresses, { mode: 'uniform', count, maxFrames: count });
-  const urls = await Promise.all(frames.map(({ dataUrl }) => services.compressImage(dataUrl).catch(() => dataUrl)));
+  const compressing: Promise<string>[] = [];
+  for await (const { dataUrl } of services.video.extractFrames(addresses, {
+    mode: 'uniform',
+    count,
+    maxFrames: count,
+  })) {
+    compressing.push(services.compressImage(dataUrl).catch(() => dataUrl));
+  }
+  const urls = await Promise.all(compressing);
   const prompts = REVERSE_PROMPTS[output_lang === 'en' ? 'en' : 'cn'];
   await askVisionModel(job, model, {
     systemPrompt: mode === 'storyboard' ? prompts.storyboard : prompts.prompt,

@@ -3,7 +3,7 @@ import { messageOf } from '#common/errors';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import { getSystemPrompt, getUserPrompt } from '#shell/pictures/imageToPrompt';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, type Job, markRunning } from '../executor';
+import { type Executor, isStillWanted, type Job, markRunning } from '../executor';
 
 // The planning of picture sets reads the closing line that this asks for.
 const RECOGNITION_SYSTEM_PROMPT =
@@ -27,11 +27,12 @@ export function findVisionModel({ node, open }: Job): ChosenModel | undefined {
 
 /** Shows the model the pictures, and ends the node with its answer. */
 export async function askVisionModel(
-  { node, open, services }: Job,
+  job: Job,
   model: ChosenModel,
   question: Omit<Question, 'withoutImage'> & { urls: string[] },
 ) {
-  if (!open.getNode(node.id)) return; // deleted while its pictures were prepared: nobody would see what is paid for
+  const { node, open, services } = job;
+  if (!isStillWanted(job)) return;
   const pictures = question.urls.map((url) => ({ type: 'image_url' as const, image_url: { url } }));
   const reply = await services.callModel(model, [
     { role: 'system', content: question.systemPrompt },

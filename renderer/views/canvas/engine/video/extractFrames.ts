@@ -5,6 +5,12 @@ import { referenceUrl } from '#shell/pictures/shownReference';
 import { POOL_SIZE } from '#shell/pictures/workerPool';
 import { computeTimes, type FrameOptions } from './frameTimes';
 
+interface Frame {
+  time: number;
+  /** A PNG */
+  dataUrl: string;
+}
+
 export const UNREADABLE_VIDEO = '无法加载视频（格式不支持或文件损坏）';
 
 /** A hidden window presents no pictures, so none is awaited for longer. */
@@ -91,27 +97,28 @@ async function readDuration(video: HTMLVideoElement): Promise<number> {
   return video.duration;
 }
 
-async function drawFrames(video: HTMLVideoElement, times: number[]) {
+async function* drawFrames(video: HTMLVideoElement, times: number[]) {
   const surface = new OffscreenCanvas(video.videoWidth || 1280, video.videoHeight || 720);
   const context = surface.getContext('2d', { willReadFrequently: true }); // every frame is read back
   if (!context) throw new Error('无法创建画布上下文');
-  const frames: Promise<{ time: number; dataUrl: string }>[] = [];
+  const encoding: Promise<Frame>[] = [];
   for (const time of times) {
     // Workers encode the earlier frames meanwhile; none waits for a worker, since each is as large as the video.
-    await Promise.all([seekTo(video, time), frames.at(-POOL_SIZE)]);
+    await seekTo(video, time);
+    if (encoding.length === POOL_SIZE) yield* encoding.splice(0, 1);
     context.drawImage(video, 0, 0, surface.width, surface.height);
     const frame = encodeAsDataUri(surface).then((dataUrl) => ({ time, dataUrl }));
     frame.catch(() => {}); // it is awaited later
-    frames.push(frame);
+    encoding.push(frame);
   }
-  return Promise.all(frames);
+  yield* encoding;
 }
 
-/** PNG data URLs in time order. `addresses` are stored paths or web addresses of one and the same video. */
-export async function extractFrames(addresses: string[], options: FrameOptions) {
+/** In time order, each as soon as it is there. `addresses` are stored paths or web addresses of one and the same video. */
+export async function* extractFrames(addresses: string[], options: FrameOptions): AsyncGenerator<Frame> {
   const video = await openVideo(addresses);
   try {
-    return await drawFrames(video, computeTimes(await readDuration(video), options));
+    yield* drawFrames(video, computeTimes(await readDuration(video), options));
   } finally {
     release(video);
   }

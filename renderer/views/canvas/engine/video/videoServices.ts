@@ -21,6 +21,7 @@ export const VIDEO_SERVICES = {
   extractFrames,
   saveNodeFrames: (projectId: string, nodeId: string, frames: { id: string; dataUrl: string }[], hasMore: boolean) =>
     api.canvas.invoke('saveNodeFrames', projectId, nodeId, frames, hasMore),
+  deleteNodeImage: (projectId: string, nodeId: string) => api.canvas.invoke('deleteNodeImage', projectId, nodeId),
 };
 
 export type VideoServices = typeof VIDEO_SERVICES;
