@@ -2,11 +2,14 @@
 // a local socket beside it carries what a second start wants of the first.
 import { createHash } from 'node:crypto';
 import { mkdirSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { connect, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import Database from 'better-sqlite3';
+
+// The browser's start waits for the lock, and `import` takes twice as long with this package.
+const Database: typeof import('better-sqlite3') = createRequire(import.meta.url)('better-sqlite3');
 
 export type Command = 'show' | 'quit' | 'version';
 
