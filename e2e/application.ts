@@ -132,11 +132,16 @@ export async function connectPage(userData: string): Promise<Page> {
   return pageOf(await connectBrowser(userData));
 }
 
+/** A browser that is just ending may take the connection and never answer. */
+const CONNECTS_WITHIN_MS = 10_000;
+
 async function connectBrowser(userData: string): Promise<Browser> {
   const file = debuggingPortFile(userData);
-  return waitFor(() => {
+  function connect() {
     const [port] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
+    if (!port) return;
     // The file of a browser that has gone stays until the next one writes its own.
-    return port ? chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined) : undefined;
-  }, 'the debugging port');
+    return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: CONNECTS_WITHIN_MS }).catch(() => undefined);
+  }
+  return waitFor(connect, 'the debugging port', 4 * CONNECTS_WITHIN_MS);
 }
