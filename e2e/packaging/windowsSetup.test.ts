@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { root, waitFor } from '../application';
+import { noProcessLeft, root, waitFor } from '../application';
 import { type Display, missingPrograms, startDisplay } from '../display';
 import { BRAND, copyProject, type ProjectCopy } from './projectCopy';
 import { buildBrand, expectBinariesFor, expectFeed } from './releases';
@@ -94,6 +94,8 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
     expect(existsSync(installed('task.js'))).toBe(false);
     expect(readdirSync(installed('..'))).toEqual([APP_ID]);
     await waitFor(() => existsSync(`${userData()}-desktop/port`), 'the new version to start', 120_000);
+    // It finds no browser here, and ends. Wine does not always survive a call to a program that is just doing so.
+    await noProcessLeft(`${APP_ID}.runtime.node.exe`);
   });
 
   test('uninstalling leaves nothing but the user’s data', async () => {
