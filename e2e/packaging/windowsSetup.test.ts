@@ -66,7 +66,8 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
     expect((await wine.run(setup, '/S')).code).toBe(0);
     expectBinariesFor('win32-x64', installed());
     expect(shortcuts()).toHaveLength(2);
-    await wine.run('reg', 'export', REGISTERED, `Z:${copy.path('entry.reg')}`);
+    const { code, output } = await wine.run('reg', 'export', REGISTERED, `Z:${copy.path('entry.reg')}`);
+    expect(code, output).toBe(0);
     expect(readFileSync(copy.path('entry.reg'), 'utf16le')).toContain(`"DisplayName"="${BRAND.APP_NAME}"`);
     expect(existsSync(`${userData()}-desktop`)).toBe(false);
   });
@@ -94,7 +95,7 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
     expect(existsSync(installed('task.js'))).toBe(false);
     expect(readdirSync(installed('..'))).toEqual([APP_ID]);
     await waitFor(() => existsSync(`${userData()}-desktop/port`), 'the new version to start', 120_000);
-    // It finds no browser here, and ends. Wine does not always survive a call to a program that is just doing so.
+    // It finds no browser here and ends, which the next test must not race with.
     await noProcessLeft(`${APP_ID}.runtime.node.exe`);
   });
 

@@ -14,6 +14,14 @@ export interface Wine {
   stop(): void;
 }
 
+/**
+ * One of a thousand programs fails to start when the system lays their heap at random: it falls on an address that
+ * Windows reserves. Some containers forbid switching that off.
+ */
+function wineCommand(): [string, ...string[]] {
+  return spawnSync('setarch', ['-R', 'true']).status === 0 ? ['setarch', '-R', 'wine'] : ['wine'];
+}
+
 export async function startWine(display: string): Promise<Wine> {
   const folder = mkdtempSync(join(tmpdir(), 'trellisk-wine-'));
   const prefix = join(folder, '用户 的');
@@ -27,12 +35,13 @@ export async function startWine(display: string): Promise<Wine> {
     WINEDLLOVERRIDES: 'mscoree,mshtml,winemenubuilder.exe=',
   };
   mkdirSync(env.HOME);
+  const [command, ...leading] = wineCommand();
   let runs = 0;
 
   async function run(program: string, ...args: string[]) {
     const log = join(folder, `${++runs}.log`); // Node.js cannot write to a pipe from there
     const file = openSync(log, 'w');
-    const child = spawn('wine', [program, ...args], { env, cwd: folder, stdio: ['ignore', file, file] });
+    const child = spawn(command, [...leading, program, ...args], { env, cwd: folder, stdio: ['ignore', file, file] });
     closeSync(file);
     const [code] = await once(child, 'exit');
     return { code, output: readFileSync(log, 'utf8') };
