@@ -156,6 +156,44 @@ test('strokes, texts and stickers stay objects through undo, and are saved sharp
   expect(await editor.shownAt([0.2, 0.1])).toEqual(INK);
 });
 
+test('undo takes back one step: a text that was typed, a layer that was moved, and not what came before', async () => {
+  await editor.open(quarters, { tool: 'draw' });
+  await editor.drag([0.1, 0.1], [0.3, 0.1]);
+  await editor.tool('文字');
+  await page.getByLabel('文字内容').fill('.........');
+  await editor.click('添加文字');
+  await page.mouse.dblclick(...(await editor.pointAt([0.47, 0.5])));
+  await page.locator('textarea[data-fabric]').waitFor({ state: 'attached' });
+  await press('Control+a');
+  await page.keyboard.insertText('██');
+  await editor.tool('画笔'); // the text is still open
+  await editor.drag([0.1, 0.9], [0.3, 0.9]);
+  const typed = () => editor.shownAt([0.47, 0.5]);
+  expect(await typed()).toEqual([255, 255, 255, 255]);
+  await press('Control+z');
+  expect([await editor.shownAt([0.2, 0.9]), await typed()]).toEqual([BLUE, [255, 255, 255, 255]]);
+  await press('Control+z');
+  expect(await typed()).not.toEqual([255, 255, 255, 255]);
+  await press('Control+y');
+  expect(await typed()).toEqual([255, 255, 255, 255]);
+
+  await editor.tool('选择');
+  await editor.drag([0.05, 0.02], [0.9, 0.7]); // takes the stroke and the text together
+  await editor.drag([0.2, 0.1], [0.2, 0.3]);
+  expect([await editor.shownAt([0.2, 0.1]), await editor.shownAt([0.2, 0.3])]).toEqual([RED, INK]);
+  await editor.drag([0.2, 0.3], [0.2, 0.2]); // they are still selected together
+  expect([await editor.shownAt([0.2, 0.3]), await editor.shownAt([0.2, 0.2])]).toEqual([RED, INK]);
+  await press('Control+z');
+  expect([await editor.shownAt([0.2, 0.2]), await editor.shownAt([0.2, 0.3])]).toEqual([RED, INK]);
+  await press('Control+z');
+  expect(await editor.shownAt([0.2, 0.1])).toEqual(INK);
+
+  await editor.tool('裁剪');
+  await editor.drag([0.5, 0.5], [0.55, 0.55]); // moves the rectangle, which is no step
+  await press('Control+z');
+  expect(await typed()).not.toEqual([255, 255, 255, 255]);
+});
+
 test('a text grows by its handle and goes by its cross', async () => {
   await editor.open(quarters, { tool: 'text' });
   await page.getByLabel('文字内容').fill('█');

@@ -38,7 +38,7 @@ export function createEditor(element: HTMLCanvasElement, opened: Picture, measur
   const activeTool = shallowRef<ToolId>('select');
   const hooks: Partial<Record<ToolId, ToolHooks>> = {};
 
-  const stage = createStage(element, { paint, onDelete: () => history.saveHistory() });
+  const stage = createStage(element, { paint, onChange: () => history.saveHistory() });
   const { canvas } = stage;
   const repaint = () => canvas.requestRenderAll();
   const paintBase = createBasePainter(repaint);
@@ -66,6 +66,7 @@ export function createEditor(element: HTMLCanvasElement, opened: Picture, measur
 
   /** Choosing the active tool again starts it afresh. */
   function selectTool(id: ToolId) {
+    stage.endTyping();
     hooks[activeTool.value]?.leave?.();
     activeTool.value = id;
     stage.allowSelecting(id !== 'draw' && id !== 'inpaint');
@@ -79,6 +80,7 @@ export function createEditor(element: HTMLCanvasElement, opened: Picture, measur
   /** `inTurn` for work that replaces the scene */
   function changeScene(work: () => void | Promise<void>) {
     return inTurn(() => {
+      stage.endTyping();
       savePending();
       return work();
     });

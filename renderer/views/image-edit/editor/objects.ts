@@ -1,5 +1,5 @@
 // What lies above the picture, and how it is written down and brought back.
-import { Ellipse, FabricImage, FabricObject, IText, Path, Rect } from 'fabric';
+import { Ellipse, FabricImage, FabricObject, type Group, IText, Path, Rect, util } from 'fabric';
 
 const LAYER_ROLES = ['draw', 'text', 'sticker'] as const;
 const MASK_ROLES = ['mask', 'mask-erase', 'mask-shape', 'mask-shape-erase'] as const;
@@ -39,12 +39,23 @@ export interface ObjectRecord {
   image?: HTMLImageElement;
 }
 
-/** Not for an object that is selected together with others: its place is then relative to theirs. */
 export function recordObject(object: FabricObject): ObjectRecord {
+  if (object.group) return recordSelected(object, object.group);
   const image = object instanceof FabricImage ? (object.getElement() as HTMLImageElement) : undefined;
   // An image's own `toObject` would write the picture out as text.
   const { type, ...properties } = image ? FabricObject.prototype.toObject.call(object) : object.toObject();
   return { type, data: object.data, properties, image };
+}
+
+/** The place of an object that is selected together with others is relative to theirs. */
+function recordSelected(object: FabricObject, selection: Group): ObjectRecord {
+  const place = util.saveObjectTransform(object);
+  util.addTransformToObject(object, selection.calcOwnMatrix());
+  object.group = undefined;
+  const record = recordObject(object);
+  object.group = selection;
+  object.set(place);
+  return record;
 }
 
 /** Nothing has to load, so a scene comes back in one step, which no key press can come between. */

@@ -1,6 +1,6 @@
 // The canvas and the objects on it.
 
-import { ActiveSelection, Canvas, config, type FabricObject, type TMat2D } from 'fabric';
+import { ActiveSelection, Canvas, config, type FabricObject, IText, type TMat2D } from 'fabric';
 import { onScopeDispose, shallowRef } from 'vue';
 import { clamp } from '#common/numbers';
 import type { Size } from '#shell/pictures/surface';
@@ -18,10 +18,11 @@ Object.assign(ActiveSelection.ownDefaults, HANDLES);
 interface StageOptions {
   /** Paints the whole scene, in scene units. */
   paint: (context: CanvasRenderingContext2D, objects: FabricObject[]) => void;
-  onDelete: () => void;
+  /** Objects were deleted, moved, scaled or turned, or a text was typed. */
+  onChange: () => void;
 }
 
-export function createStage(element: HTMLCanvasElement, { paint, onDelete }: StageOptions) {
+export function createStage(element: HTMLCanvasElement, { paint, onChange }: StageOptions) {
   config.devicePixelRatio = devicePixelRatio; // the library asks only once, and the window may have changed screens
   // An export paints objects too, also those that the zoom has moved out of view.
   const canvas = new Canvas(element, { preserveObjectStacking: true, skipOffscreen: false });
@@ -65,6 +66,15 @@ export function createStage(element: HTMLCanvasElement, { paint, onDelete }: Sta
     canvas.requestRenderAll();
   }
 
+  /** A text counts as changed once it is no longer typed. */
+  function endTyping() {
+    const text = canvas.getActiveObject();
+    if (text instanceof IText && text.isEditing) text.exitEditing();
+  }
+  canvas.on('object:modified', ({ target }) => {
+    if (target.data?.role !== 'crop-rect') onChange();
+  });
+
   /** Whether the pointer can take objects, one by one or together */
   function allowSelecting(isAllowed: boolean) {
     if (!isAllowed) deselect();
@@ -78,7 +88,7 @@ export function createStage(element: HTMLCanvasElement, { paint, onDelete }: Sta
     return canvas.getObjects().filter(test);
   }
 
-  const recordObjects = (test: (object: FabricObject) => boolean) => objectsWhere(test).map(recordObject);
+  const recordObjects = (test: (object: FabricObject) => boolean) => canvas.getObjects().filter(test).map(recordObject);
 
   function replaceObjects(test: (object: FabricObject) => boolean, records: ObjectRecord[]) {
     canvas.remove(...objectsWhere(test));
@@ -90,7 +100,7 @@ export function createStage(element: HTMLCanvasElement, { paint, onDelete }: Sta
     if (!objects.length) return;
     deselect();
     canvas.remove(...objects);
-    onDelete();
+    onChange();
   }
 
   const deleteActiveObject = () => deleteObjects(canvas.getActiveObjects().filter(isLasting));
@@ -106,6 +116,7 @@ export function createStage(element: HTMLCanvasElement, { paint, onDelete }: Sta
     dress,
     addSelected,
     deselect,
+    endTyping,
     allowSelecting,
     objectsWhere,
     recordObjects,

@@ -1,21 +1,18 @@
 import type { Editor } from '../editor/editor';
-import { type FilterKey, type FilterPreset, NO_FILTERS } from '../editor/filters';
+import { type FilterKey, type FilterPreset, type Filters, NO_FILTERS } from '../editor/filters';
 
-export function useFilter({ filters, saveHistory, saveHistoryDebounced }: Editor) {
-  function setFilter(key: FilterKey, value: number) {
-    filters.value = { ...filters.value, [key]: value };
-    saveHistoryDebounced();
+export function useFilter({ filters, endTyping, saveHistory, saveHistoryDebounced }: Editor) {
+  function change(next: Filters, record = saveHistory) {
+    endTyping();
+    filters.value = next;
+    record();
   }
 
-  function applyPresetFilter(preset: FilterPreset) {
-    filters.value = { ...filters.value, presets: [...filters.value.presets, preset] };
-    saveHistory();
-  }
-
-  function resetFilters() {
-    filters.value = NO_FILTERS;
-    saveHistory();
-  }
-
-  return { filters, setFilter, applyPresetFilter, resetFilters };
+  return {
+    filters,
+    setFilter: (key: FilterKey, value: number) => change({ ...filters.value, [key]: value }, saveHistoryDebounced),
+    applyPresetFilter: (preset: FilterPreset) =>
+      change({ ...filters.value, presets: [...filters.value.presets, preset] }),
+    resetFilters: () => change(NO_FILTERS),
+  };
 }
