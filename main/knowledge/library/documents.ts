@@ -3,13 +3,14 @@ import { randomUUID } from 'node:crypto';
 import type { DocumentStatus, KnowledgeBase, KnowledgeBaseInput } from '#common/records/knowledge';
 import { toFlag } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
+import type { NotedFile } from '#main/core/store/storedPaths';
 
 const RECORD = 'id, category_id, name, file_path, file_type, chunk_count, status, created_at';
 const NEWEST_FIRST = 'ORDER BY created_at DESC, rowid DESC';
 const LISTED = 'id IN (SELECT value FROM json_each(?))';
 
 /** A document with its file as the last run found it; null while no run has looked. */
-export type WatchedDocument = KnowledgeBase & { file_mtime: number | null; file_size: number | null };
+export type WatchedDocument = KnowledgeBase & (NotedFile | { file_mtime: null; file_size: null });
 
 /** Those of one category, or of all. */
 export function listKnowledgeBases(categoryId?: string): KnowledgeBase[] {

@@ -7,6 +7,7 @@ import { oneAtATime } from '#common/queues';
 import type { KbSyncResult } from '#common/records/knowledge';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
+import { isAsNoted } from '#main/core/store/storedPaths';
 import { getCategory } from './categories';
 import { insertDocuments, listWatchedDocuments, type WatchedDocument } from './documents';
 import { lookAtFile, scanFolder } from './folders';
@@ -60,9 +61,8 @@ async function checkFiles(documents: WatchedDocument[]) {
   return { gone, changed };
 }
 
-function hasChanged({ file_mtime, file_size, created_at }: WatchedDocument, file: Stats): boolean {
-  if (file_mtime === null) return file.mtimeMs > Date.parse(created_at);
-  return file.mtimeMs !== file_mtime || file.size !== file_size;
+function hasChanged(document: WatchedDocument, file: Stats): boolean {
+  return document.file_mtime === null ? file.mtimeMs > Date.parse(document.created_at) : !isAsNoted(document, file);
 }
 
 function isSameReading(now: WatchedDocument, before?: WatchedDocument): boolean {
