@@ -71,6 +71,10 @@ export function getKnowledgeBase(id: string): KnowledgeBase | null {
   return read.get(id) ?? null;
 }
 
+export function getWatchedDocument(id: string): WatchedDocument | undefined {
+  return getDatabase().prepare<[string], WatchedDocument>('SELECT * FROM knowledge_bases WHERE id = ?').get(id);
+}
+
 export function createKnowledgeBase(data: KnowledgeBaseInput): KnowledgeBase {
   const [id = ''] = insertDocuments([data]);
   return getKnowledgeBase(id) as KnowledgeBase;
@@ -101,12 +105,12 @@ export function markProcessing(id: string): void {
   getDatabase().prepare("UPDATE knowledge_bases SET status = 'processing' WHERE id = ?").run(id);
 }
 
-/** Ends "processing". A document that was reset or deleted meanwhile is left as it is. */
+/** Ends a run. A document that was reset or deleted meanwhile is left as it is. */
 export function markProcessed(id: string, status: DocumentStatus, chunkCount?: number): void {
   getDatabase()
     .prepare(
       `UPDATE knowledge_bases SET status = ?, chunk_count = COALESCE(?, chunk_count)
-       WHERE id = ? AND status = 'processing'`,
+       WHERE id = ? AND status <> 'pending'`,
     )
     .run(status, chunkCount, id);
 }
