@@ -14,7 +14,7 @@ export interface KbCategoryInput {
   description?: string;
 }
 
-/** Only "ready" documents are searched; runs take those that are "pending" or "error". */
+/** Only "ready" documents are searched; runs take those that are "pending" or "error", and complete the others. */
 export type DocumentStatus = 'pending' | 'processing' | 'ready' | 'unvectorizable' | 'error';
 
 /** One document: a local file that is to be searchable. */

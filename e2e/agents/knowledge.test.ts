@@ -127,6 +127,22 @@ test('a changed file and a changed model are noticed', async () => {
   await page.getByText('向量模型已变更').waitFor({ state: 'hidden' });
 });
 
+test('what a failing service has left out is offered to be made up for', async () => {
+  writeFileSync(join(folder, '说明书.txt'), `${'字'.repeat(700)}\n\n`.repeat(25));
+  await cloud.control('POST /rules', { match: EMBEDDINGS, skip: 1, then: { status: 500 } });
+  await page.evaluate(async () => {
+    const [category] = await api.knowledge.invoke('listCategories');
+    await api.knowledge.invoke('sync', category?.id ?? '');
+  });
+  await openStatistics();
+  await button('增量向量化').click();
+  await shown('完成：25 个分块，20 个已向量化');
+  await cloud.control('DELETE /rules');
+  await button('增量向量化').click();
+  await shown('完成：25 个分块，25 个已向量化');
+  await shown('已完成');
+});
+
 test('a deleted category leaves the page and the agent', async () => {
   await link('返回知识库').click();
   await link(/产品手册/).hover();

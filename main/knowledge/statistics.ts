@@ -1,7 +1,7 @@
 // What the store holds of vectors, and whether they still fit. Each statement reads one index and no chunk.
 import type { EmbeddingMismatchReport, VectorCategoryStats } from '#common/records/knowledge';
 import { getDatabase } from '#main/core/store/database';
-import { findEmbeddingConfig } from './embedding';
+import { type EmbeddingConfig, findEmbeddingConfig } from './embedding';
 
 type EmbeddingGroup = NonNullable<EmbeddingMismatchReport['legacy']>[number];
 
@@ -14,6 +14,25 @@ export function getChunkCountByKnowledgeBaseId(id: string): { total: number; emb
     total: count('SELECT COUNT(*) FROM vector_chunks WHERE knowledge_base_id = ?'),
     embedded: count(`SELECT COUNT(*) FROM ${EMBEDDED} AND knowledge_base_id = ?`),
   };
+}
+
+/** Those of the documents that have chunks without a vector */
+export function listIncomplete(documentIds: string[]): string[] {
+  return getDatabase()
+    .prepare<[string], string>(
+      `SELECT id FROM knowledge_bases AS d WHERE id IN (SELECT value FROM json_each(?))
+         AND chunk_count > (SELECT COUNT(*) FROM ${EMBEDDED} AND knowledge_base_id = d.id) ORDER BY rowid`,
+    )
+    .pluck()
+    .all(JSON.stringify(documentIds));
+}
+
+/** Whether a document has only vectors that would be made now. */
+export function hasCurrentVectors(id: string, { model, source }: EmbeddingConfig): boolean {
+  const others = getDatabase().prepare<string[]>(
+    `SELECT 1 FROM ${EMBEDDED} AND knowledge_base_id = ? AND (embedding_model <> ? OR embedding_source <> ?) LIMIT 1`,
+  );
+  return !others.get(id, model, source);
 }
 
 export function getVectorStatsForUI(): VectorCategoryStats[] {

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { localFileUrl } from '#common/localFile';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { getDatabase } from './database';
@@ -15,6 +15,15 @@ function put(path: string): string {
   return path;
 }
 
+function addNode(data: object | string) {
+  const text = typeof data === 'string' ? data : JSON.stringify(data);
+  const database = getDatabase();
+  database.exec("INSERT OR IGNORE INTO canvas_projects (id) VALUES ('p')");
+  database.exec('DELETE FROM canvas_nodes');
+  database.prepare("INSERT INTO canvas_nodes (id, project_id, type, data) VALUES ('n', 'p', 'any', ?)").run(text);
+}
+const storedNode = () => getDatabase().prepare<[], string>('SELECT data FROM canvas_nodes').pluck().get() ?? '';
+
 test('paths of the former directory lead to the files in the directory in use, and all others stay', async () => {
   const image = put('images/s/旧 图(1).png');
   const node = put('canvas/p/n_1.png');
@@ -27,14 +36,11 @@ test('paths of the former directory lead to the files in the directory in use, a
 
   const data = {
     image_path: 'canvas/p/n_1.png',
-    source: `/old/${node}`,
-    folder: '/home/me/canvas',
+    result_path: `/old/${node}`,
+    ref_path: '/home/me/canvas',
     image_data: `/9j/${'images/'.repeat(1000)}`,
   };
-  database.exec("INSERT INTO canvas_projects (id) VALUES ('p')");
-  database
-    .prepare("INSERT INTO canvas_nodes (id, project_id, type, data) VALUES ('n', 'p', 'image', ?)")
-    .run(JSON.stringify(data));
+  addNode(data);
 
   const message = (path: string) =>
     `完成 ![图](${localFileUrl({ p: path })})![图](${localFileUrl({ p: path, thumb: true })})，见 ${path}`;
@@ -61,9 +67,41 @@ test('paths of the former directory lead to the files in the directory in use, a
     here(node),
     here(image),
   ]);
-  const stored = database.prepare<[], string>('SELECT data FROM canvas_nodes').pluck().get() ?? '';
-  expect(JSON.parse(stored)).toEqual({ ...data, source: here(node) });
+  expect(JSON.parse(storedNode())).toEqual({ ...data, result_path: here(node) });
   expect(database.prepare('SELECT content FROM messages').pluck().get()).toBe(
     message(here(image)).replace(/见 .*/, `见 ${moved}`),
   );
+});
+
+test("a Windows store's videos and documents are found on every system, and what somebody typed stays", async () => {
+  const kept = {
+    text: 'videos\\x.mp4',
+    prompt: `C:\\Data\\${put('images/typed.png').replace('/', '\\')}`,
+    image_path: `/images/${'长'.repeat(90)}.png`, // longer than any disk takes
+  };
+  addNode({ ...kept, result_path: 'canvas\\p\\x.mp4', frames: [{ path: 'canvas\\p\\f.png' }] });
+  const database = getDatabase();
+  database.exec("INSERT INTO video_generations (id, local_path) VALUES ('v', 'videos\\x.mp4')");
+  const report = put('workspaces/c/报告.md');
+  database.exec(`
+    INSERT INTO kb_categories (id, name, watch_paths) VALUES ('k', '', '["D:\\\\Data\\\\workspaces","E:\\\\images"]');
+    INSERT INTO knowledge_bases (id, category_id, name, file_path) VALUES ('d', 'k', '', 'D:\\Data\\workspaces\\c\\报告.md')`);
+  await rebaseStoredPaths();
+  expect(JSON.parse(storedNode())).toEqual({
+    ...kept,
+    result_path: 'canvas/p/x.mp4',
+    frames: [{ path: 'canvas/p/f.png' }],
+  });
+  expect(database.prepare('SELECT local_path FROM video_generations').pluck().get()).toBe('videos/x.mp4');
+  expect(database.prepare('SELECT file_path FROM knowledge_bases').pluck().get()).toBe(here(report));
+  const folders = database.prepare('SELECT watch_paths FROM kb_categories').pluck().get();
+  expect(folders).toBe(JSON.stringify([here('workspaces'), 'E:\\images']));
+});
+
+test('no stored value fails a restore, not even one that is nested beyond the stack', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const value = '['.repeat(4000) + ']'.repeat(4000);
+  addNode(value);
+  await rebaseStoredPaths();
+  expect(storedNode()).toBe(value);
 });

@@ -12,6 +12,8 @@ const REMOVED_AT_ONCE = 300;
 const LISTED = '(SELECT value FROM json_each(?))';
 
 export interface ChunkInput {
+  /** Of one that is stored already, and gets no more than its vector */
+  id?: string;
   index: number;
   content: string;
   tokenCount: number;
@@ -29,17 +31,34 @@ export function insertChunks(documentId: string, chunks: ChunkInput[]): void {
   const addText = database.prepare(
     'INSERT INTO vector_chunks_fts (chunk_id, knowledge_base_id, content) VALUES (?, ?, ?)',
   );
+  const addVector = database.prepare(
+    `UPDATE vector_chunks SET token_count = ?, embedding = ?, embedding_model = ?, embedding_dim = ?,
+       embedding_source = ? WHERE id = ?`,
+  );
   database.transaction(() => {
-    for (const { index, content, tokenCount, vector } of chunks) {
-      const id = randomUUID();
+    for (const { id: storedId, index, content, tokenCount, vector } of chunks) {
       const vectorColumns = vector
         ? [embeddingToBuffer(vector.embedding), vector.model, vector.embedding.length, vector.source]
         : [null, '', 0, ''];
+      if (storedId) {
+        if (vector) addVector.run(tokenCount, ...vectorColumns, storedId);
+        continue;
+      }
+      const id = randomUUID();
       addChunk.run(id, documentId, index, content, tokenCount, ...vectorColumns);
       addText.run(id, documentId, content);
     }
   })();
   forgetVectors([documentId]);
+}
+
+export function listChunksWithoutVector(documentId: string): ChunkInput[] {
+  return getDatabase()
+    .prepare<[string], ChunkInput>(
+      `SELECT id, chunk_index AS "index", content, token_count AS tokenCount FROM vector_chunks
+       WHERE knowledge_base_id = ? AND embedding IS NULL ORDER BY chunk_index`,
+    )
+    .all(documentId);
 }
 
 /** Row ids are given out again, so those that one removal has found must not be freed by another. */

@@ -3,13 +3,14 @@ import { randomUUID } from 'node:crypto';
 import type { DocumentStatus, KnowledgeBase, KnowledgeBaseInput } from '#common/records/knowledge';
 import { toFlag } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
+import type { NotedFile } from '#main/core/store/storedPaths';
 
 const RECORD = 'id, category_id, name, file_path, file_type, chunk_count, status, created_at';
 const NEWEST_FIRST = 'ORDER BY created_at DESC, rowid DESC';
 const LISTED = 'id IN (SELECT value FROM json_each(?))';
 
 /** A document with its file as the last run found it; null while no run has looked. */
-export type WatchedDocument = KnowledgeBase & { file_mtime: number | null; file_size: number | null };
+export type WatchedDocument = KnowledgeBase & (NotedFile | { file_mtime: null; file_size: null });
 
 /** Those of one category, or of all. */
 export function listKnowledgeBases(categoryId?: string): KnowledgeBase[] {
@@ -70,6 +71,10 @@ export function getKnowledgeBase(id: string): KnowledgeBase | null {
   return read.get(id) ?? null;
 }
 
+export function getWatchedDocument(id: string): WatchedDocument | undefined {
+  return getDatabase().prepare<[string], WatchedDocument>('SELECT * FROM knowledge_bases WHERE id = ?').get(id);
+}
+
 export function createKnowledgeBase(data: KnowledgeBaseInput): KnowledgeBase {
   const [id = ''] = insertDocuments([data]);
   return getKnowledgeBase(id) as KnowledgeBase;
@@ -100,12 +105,12 @@ export function markProcessing(id: string): void {
   getDatabase().prepare("UPDATE knowledge_bases SET status = 'processing' WHERE id = ?").run(id);
 }
 
-/** Ends "processing". A document that was reset or deleted meanwhile is left as it is. */
+/** Ends a run. A document that was reset or deleted meanwhile is left as it is. */
 export function markProcessed(id: string, status: DocumentStatus, chunkCount?: number): void {
   getDatabase()
     .prepare(
       `UPDATE knowledge_bases SET status = ?, chunk_count = COALESCE(?, chunk_count)
-       WHERE id = ? AND status = 'processing'`,
+       WHERE id = ? AND status <> 'pending'`,
     )
     .run(status, chunkCount, id);
 }

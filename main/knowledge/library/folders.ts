@@ -2,10 +2,12 @@
 
 import type { Stats } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { extensionOf } from '#common/paths';
 import { SUPPORTED_EXTENSIONS } from '#common/records/knowledge';
 import { codeOf } from '#main/core/http';
+
+export const FILES_AT_ONCE = 64;
 
 export function liesUnder(path: string, folder: string): boolean {
   const prefix = folder.replace(/[\\/]+$/, '');
@@ -29,8 +31,15 @@ async function hasUsableName(path: string): Promise<boolean> {
   return !path.includes('\uFFFD') || (await lookAtFile(path)) !== 'gone';
 }
 
-/** "gone" only when the system says so: a file that is locked or out of reach may well be there. */
+/** Nothing for a file or folder that cannot be looked at now */
+export async function statsOf(path: string): Promise<Stats | undefined> {
+  const found = await lookAtFile(path);
+  return typeof found === 'object' ? found : undefined;
+}
+
+/** "gone" only when the system says so: a file that is locked, out of reach or another system's may well be there. */
 export async function lookAtFile(path: string): Promise<Stats | 'gone' | 'unknown'> {
+  if (!isAbsolute(path)) return 'unknown';
   try {
     return await stat(path);
   } catch (error) {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { createBot, getBot } from '#main/records/bots';
@@ -85,6 +85,21 @@ test('a sync takes only what the system calls gone, and resets what has changed'
   ]);
   expect(countChunkRows()).toEqual([2, 2]);
   expect(await knowledge.sync(category)).toEqual(NOTHING);
+});
+
+test('documents stay while their bound folder, or else their own, is missing, until it is unbound', async () => {
+  const [bound, other] = [join(root, '硬盘'), join(root, '文档')];
+  for (const name of ['硬盘/子/1.md', '硬盘/2.md', '文档/3.md']) addDocument(category, file(name), [chunk]);
+  knowledge.bindFolder(category, bound);
+  for (const folder of [bound, other]) renameSync(folder, `${folder} absent`);
+  expect(await knowledge.sync(category)).toEqual(NOTHING);
+  addDocument(category, 'D:\\资料\\of another system.md');
+  expect(await knowledge.sync(category)).toEqual(NOTHING);
+
+  mkdirSync(other);
+  expect(await knowledge.sync(category)).toEqual({ ...NOTHING, removed: 1 });
+  await knowledge.unbindFolder(category, bound);
+  expect(names()).toEqual(['D:\\资料\\of another system.md']);
 });
 
 test('unbinding takes what lies under the folder, and no neighbour whose name is alike', async () => {

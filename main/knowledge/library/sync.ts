@@ -1,18 +1,18 @@
 // Brings a category's documents in line with its folders. It starts no run: what is new or changed waits for one.
 
 import type { Stats } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { extensionOf } from '#common/paths';
 import { oneAtATime } from '#common/queues';
 import type { KbSyncResult } from '#common/records/knowledge';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
+import { isAsNoted } from '#main/core/store/storedPaths';
 import { getCategory } from './categories';
 import { insertDocuments, listWatchedDocuments, type WatchedDocument } from './documents';
-import { lookAtFile, scanFolder } from './folders';
+import { FILES_AT_ONCE, liesUnder, lookAtFile, scanFolder, statsOf } from './folders';
 import { deleteDocuments, resetDocuments } from './removal';
 
-const FILES_AT_ONCE = 64;
 const ADDED_AT_ONCE = 1000;
 
 const inLine = oneAtATime();
@@ -20,8 +20,9 @@ const inLine = oneAtATime();
 export function syncCategory(categoryId: string): Promise<KbSyncResult> {
   return inLine(async () => {
     const readDocuments = () => writeBehindGate(() => listWatchedDocuments(categoryId));
-    const found = await scanFolders(await writeBehindGate(() => foldersOf(categoryId)));
-    const { gone, changed } = await checkFiles(await readDocuments());
+    const folders = await writeBehindGate(() => foldersOf(categoryId));
+    const found = await scanFolders(folders);
+    const { gone, changed } = await checkFiles(await readDocuments(), folders);
 
     // Looking may have taken minutes, in which the user and a run went on.
     const documents = await readDocuments();
@@ -46,13 +47,14 @@ async function scanFolders(folders: string[]): Promise<Map<string, string[]>> {
   return found;
 }
 
-async function checkFiles(documents: WatchedDocument[]) {
+async function checkFiles(documents: WatchedDocument[], folders: string[]) {
   const gone: string[] = [];
   const changed = new Map<string, WatchedDocument>();
   const check = async (document: WatchedDocument) => {
     const file = await lookAtFile(document.file_path);
-    if (file === 'gone') gone.push(document.id);
-    else if (file !== 'unknown' && document.status === 'ready' && hasChanged(document, file)) {
+    if (file === 'gone') {
+      if (await isHomeThere(document, folders)) gone.push(document.id);
+    } else if (file !== 'unknown' && document.status === 'ready' && hasChanged(document, file)) {
       changed.set(document.id, document);
     }
   };
@@ -60,9 +62,16 @@ async function checkFiles(documents: WatchedDocument[]) {
   return { gone, changed };
 }
 
-function hasChanged({ file_mtime, file_size, created_at }: WatchedDocument, file: Stats): boolean {
-  if (file_mtime === null) return file.mtimeMs > Date.parse(created_at);
-  return file.mtimeMs !== file_mtime || file.size !== file_size;
+/** The bound folders that hold a document, or else its own, go with a drive that is unplugged; its files come back. */
+async function isHomeThere({ file_path }: WatchedDocument, folders: string[]): Promise<boolean> {
+  const bound = folders.filter((folder) => liesUnder(file_path, folder));
+  const homes = await Promise.all((bound.length ? bound : [dirname(file_path)]).map(statsOf));
+  return homes.every(Boolean);
+}
+
+/** Whether the file is another than the last run read */
+export function hasChanged(document: WatchedDocument, file: Stats): boolean {
+  return document.file_mtime === null ? file.mtimeMs > Date.parse(document.created_at) : !isAsNoted(document, file);
 }
 
 function isSameReading(now: WatchedDocument, before?: WatchedDocument): boolean {

@@ -1,4 +1,4 @@
-import { appendFileSync, copyFileSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { VectorizeProgress } from '#common/records/knowledge';
@@ -47,7 +47,7 @@ const states = () =>
     .reverse()
     .map(({ status, chunk_count }) => `${status} ${chunk_count}`);
 
-test('a batch that fails costs its vectors, and the closing line counts them', async () => {
+test('a batch that fails costs its vectors until the next run, which embeds those alone', async () => {
   const id = add('a.txt', textOf(45));
   service.answer = (request) => (request === 2 ? { status: 500 } : undefined);
   expect(await vectorize.document(window, id)).toEqual({ chunkCount: 45, embeddedCount: 25 });
@@ -62,9 +62,22 @@ test('a batch that fails costs its vectors, and the closing line counts them', a
     { category_name: '空', total_docs: 0, total_chunks: 0, embedded_chunks: 0, total_tokens: 0 },
     { total_docs: 1, ready_docs: 1, total_chunks: 45, embedded_chunks: 25, total_tokens: 467 + 44 * 568 },
   ]);
+
+  const meanwhile: string[] = [];
+  service.answer = (request) => {
+    meanwhile.push(...states());
+    return request === 4 ? { status: 500 } : undefined;
+  };
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  rmSync(folder, { recursive: true }); // its text is stored already
+  expect(await vectorize.category(window, category)).toEqual({ processed: 1, failed: 0 });
+  expect(service.inputs().slice(3)).toEqual(Array(2).fill(service.inputs()[1]));
+  expect([...meanwhile, ...states()]).toEqual(Array(3).fill('ready 45')); // searchable all the time
+  expect(vectorize.chunkCount(id)).toEqual({ total: 45, embedded: 45 });
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 0 });
 });
 
-test('empty credit ends the document at that batch and keeps what was embedded; the next run takes it', async () => {
+test('empty credit ends the document at that batch, and the next run pays for the rest alone', async () => {
   setSetting('vector_source', 'cloud');
   const id = add('a.txt', textOf(45));
   service.answer = (request) => (request === 2 ? { status: 402 } : undefined);
@@ -74,6 +87,32 @@ test('empty credit ends the document at that batch and keeps what was embedded; 
 
   expect(await vectorize.category(window, category)).toEqual({ processed: 1, failed: 0 });
   expect([states(), countChunkRows()]).toEqual([['ready 45'], [45, 45]]);
+  expect(service.inputs().map(({ length }) => length)).toEqual([20, 20, 20, 5]);
+});
+
+test.each([
+  { why: 'its file', change: () => writeFileSync(join(folder, 'a.txt'), textOf(1)), chunks: 1 },
+  { why: 'the model', change: () => setSetting('vector_source', ''), chunks: 45 },
+])('what was embedded before $why changed is not mixed with the rest', async ({ change, chunks }) => {
+  setSetting('vector_source', 'cloud');
+  add('a.txt', textOf(45));
+  service.answer = (request) => (request === 2 ? { status: 402 } : undefined);
+  await vectorize.all(window);
+  change();
+  await vectorize.all(window);
+  expect([states(), vectorize.checkModelMismatch()]).toMatchObject([[`ready ${chunks}`], { totalChunks: chunks }]);
+  expect(vectorize.checkModelMismatch().reason).toBe('consistent');
+});
+
+test('a document whose file cannot be found keeps what it has', async () => {
+  for (const name of ['a.md', 'b.md']) add(name, name);
+  await vectorize.all(window);
+  renameSync(join(folder, 'a.md'), join(folder, 'away'));
+  for (const run of [vectorize.resetCategory, vectorize.reembedAll]) {
+    expect(await run(window, category)).toEqual({ processed: 1, failed: 1 });
+    expect([...states(), ...countChunkRows()]).toEqual(['ready 1', 'ready 1', 2, 2]);
+    expect(events().at(-1)?.message).toBe(`向量化失败: 找不到文件 ${join(folder, 'a.md')}`); // this stays on the page
+  }
 });
 
 test('a document that got no vector at all fails', async () => {
@@ -191,17 +230,19 @@ test('a run ends with its login, and so does one that waits behind it: the next 
 });
 
 test('old vectors stay when the login ends before they are made anew', async () => {
-  addDocument(category, 'a.md', [{ content: '旧', vector: [1] }]);
+  const path = join(folder, 'a.md');
+  writeFileSync(path, '新');
+  addDocument(category, path, [{ content: '旧', vector: [1] }]);
   changeAccountDuringFirstRequest();
   await vectorize.reembedAll(window);
-  expect(states()).toEqual(['ready 1']);
+  expect([service.inputs(), states()]).toEqual([[['test']], ['ready 1']]);
 });
 
 test('documents deleted under a run fail and leave nothing, and the run goes on', async () => {
   const doomed = category;
   add('a.md', textOf(45));
   add('b.md', 'b');
-  addDocument(doomed, 'slow to remove', Array(3000).fill({ content: '字' }));
+  addDocument(doomed, 'slow to remove', Array(3000).fill({ content: '字', vector: [1] }));
   category = knowledge.createCategory({ name: '其他' }).id;
   add('c.md', 'c');
   let deleted: Promise<boolean> | undefined;

@@ -4,11 +4,13 @@ import type { AskingWindow } from '#common/protocol/operations';
 import { oneAtATime } from '#common/queues';
 import type { DocumentVectorizeResult, VectorizeRunResult } from '#common/records/knowledge';
 import { getCloudToken, isOfCurrentLogin } from '#main/cloud/cloudLogin';
+import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
-import { EmbeddingUnavailableError, embedBatch, findEmbeddingConfig, getEmbeddingConfig } from '../embedding';
-import { removeChunks } from '../library/chunks';
-import { listDocumentIds, type Scope } from '../library/documents';
+import { EmbeddingUnavailableError, embedBatch, getEmbeddingConfig } from '../embedding';
+import { getKnowledgeBase, listDocumentIds, type Scope } from '../library/documents';
+import { FILES_AT_ONCE, statsOf } from '../library/folders';
 import { resetDocuments } from '../library/removal';
+import { listIncomplete } from '../statistics';
 import { runDocument } from './documentRun';
 import { progressOf } from './progress';
 
@@ -40,9 +42,10 @@ export const reembedAll = (window: AskingWindow) => runAnew(window, {}, { stopsW
 
 function runWaiting(window: AskingWindow, scope: Scope): Promise<VectorizeRunResult> {
   return queueRun(window, async (run) => {
-    const ids = await writeBehindGate(() => listDocumentIds({ ...scope, statuses: ['pending', 'error'] }));
-    // What failed runs left behind goes in one pass over the full-text table, instead of one for each document.
-    if (await writeBehindGate(findEmbeddingConfig)) await removeChunks(ids);
+    const ids = await writeBehindGate(() => [
+      ...listDocumentIds({ ...scope, statuses: ['pending', 'error'] }),
+      ...listIncomplete(listDocumentIds({ ...scope, statuses: ['ready'] })),
+    ]);
     return runEach(ids, run);
   });
 }
@@ -54,18 +57,30 @@ function runAnew(
 ): Promise<VectorizeRunResult> {
   return queueRun(window, async (run) => {
     const ids = await writeBehindGate(() => listDocumentIds(scope));
+    const { present, absent } = await splitByFile(ids);
     try {
       // The old vectors were paid for: they go only when the service has shown that it makes new ones.
-      if (ids.length) await embedBatch(['test'], await writeBehindGate(getEmbeddingConfig));
+      if (present.length) await embedBatch(['test'], await writeBehindGate(getEmbeddingConfig));
     } catch (error) {
       const failed = stopsWithoutService ? ids.slice(0, 1) : ids;
       for (const id of failed) progressOf(window, id).unavailable(error);
       return { processed: 0, failed: failed.length };
     }
     if (run.hasLoginEnded()) return { processed: 0, failed: 0 };
-    await resetDocuments(ids);
-    return runEach(ids, run, stopsWithoutService);
+    await resetDocuments(present);
+    return runEach([...present, ...absent], run, stopsWithoutService); // the page goes on showing what came last
   });
+}
+
+/** A document whose file cannot be found, as on an unplugged drive, keeps what it has. */
+async function splitByFile(ids: string[]): Promise<{ present: string[]; absent: string[] }> {
+  const [present, absent]: [string[], string[]] = [[], []];
+  for await (const batch of inBatches(ids, FILES_AT_ONCE)) {
+    const paths = await writeBehindGate(() => batch.map((id) => getKnowledgeBase(id)?.file_path ?? ''));
+    const files = await Promise.all(paths.map(statsOf));
+    for (const [index, id] of batch.entries()) (files[index] ? present : absent).push(id);
+  }
+  return { present, absent };
 }
 
 async function runEach(ids: string[], { window, hasLoginEnded }: Run, stopsWithoutService = false) {

@@ -88,14 +88,15 @@ test.each([
   expect(contents(searchKeyword(text, [addDocument(category, 'a', chunks)]))).toEqual(found);
 });
 
-test('meaning and words are merged, and a chunk found both ways keeps its cosine', async () => {
+test('places in both lists decide, and a chunk found both ways keeps its cosine', async () => {
   const id = addDocument(category, 'a', [
+    { content: 'xq7 xq7 word', vector: [0, 1] },
     { content: 'by meaning', vector: [1, 0] },
-    { content: 'both xq7', vector: [3, 4] },
-    { content: 'word xq7', vector: [0, 1] },
+    { content: 'both, and much else beside xq7', vector: [4, 3] },
+    { content: 'near', vector: [3, 4] },
     ...Array.from({ length: 30 }, () => ({ content: 'neither', vector: [0, 1] })),
   ]);
   const hits = await searchHybrid({ embedding: Float32Array.of(1, 0), text: 'xq7' }, [id]);
-  expect(contents(hits)).toEqual(['word xq7', 'by meaning', 'both xq7']);
-  expect(hits[2]?.score).toBe(0.6);
+  expect(contents(hits)).toEqual(['both, and much else beside xq7', 'by meaning', 'xq7 xq7 word', 'near']);
+  expect(hits[0]?.score).toBeCloseTo(0.8);
 });

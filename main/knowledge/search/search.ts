@@ -19,7 +19,7 @@ interface FoundChunk {
 
 interface ChunkSearchHit {
   chunk: FoundChunk;
-  /** A cosine, or the negated rank of the full-text index. Higher is better, and the two are compared as they are. */
+  /** A cosine, or the negated rank of the full-text index. Higher is better, but only among hits of one kind. */
   score: number;
 }
 
@@ -84,7 +84,10 @@ function keywordsOf(text: string): string[] {
   return [...new Set(words)].sort((a, b) => b.length - a.length).slice(0, MAX_KEYWORDS);
 }
 
-/** A chunk that both searches find keeps its cosine. */
+/**
+ * The best of both searches. Their scores cannot be compared, so the places in their lists decide; a chunk that both find
+ * comes before its neighbours, and keeps its cosine.
+ */
 export async function searchHybrid(
   query: { embedding: Float32Array; text: string },
   documentIds: string[],
@@ -92,6 +95,13 @@ export async function searchHybrid(
 ): Promise<ChunkSearchHit[]> {
   const similar = await searchSimilar(query.embedding, documentIds, { topK });
   const byWords = await writeBehindGate(() => searchKeyword(query.text, documentIds, topK));
-  const further = byWords.filter(({ chunk }) => !similar.some((hit) => hit.chunk.id === chunk.id));
-  return best([...similar, ...further], topK);
+  const found = new Map<string, { hit: ChunkSearchHit; weight: number }>();
+  for (const hits of [similar, byWords]) {
+    for (const [index, hit] of hits.entries()) {
+      const earlier = found.get(hit.chunk.id) ?? { hit, weight: 0 };
+      found.set(hit.chunk.id, { hit: earlier.hit, weight: earlier.weight + 1 / (index + 2) });
+    }
+  }
+  const merged = [...found.values()].sort((a, b) => b.weight - a.weight); // of equal ones, those found by meaning lead
+  return merged.slice(0, topK).map(({ hit }) => hit);
 }
