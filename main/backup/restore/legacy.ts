@@ -11,14 +11,14 @@ import { messageOf } from '#common/errors';
 import { membersOf } from '#common/loose';
 import { replaceFileBy } from '#main/core/files';
 import { whileOthersWait } from '#main/core/gate';
-import { getDataDir } from '#main/core/installation/dataDir';
+import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { copyDatabase } from '#main/core/migration/dataFiles';
 import { getDatabasePath, whileDatabaseIsClosed } from '#main/core/store/database';
 import { readChunks } from '../chunks';
 import { getStagingDir, safeRemove, timestamp } from '../folders';
 import { pathFault, textOf } from '../format';
 import type { CancelableToken, OnProgress } from '../task';
-import { adoptRestoredStore, isPreserved, removeSqliteSidecars } from './liveData';
+import { adoptRestoredStore, expectDatabase, isPreserved, removeSqliteSidecars } from './liveData';
 
 const SQLITE_HEADER = 'SQLite format 3\0';
 /** The manifest's length stands before it, in so many bytes. */
@@ -80,7 +80,7 @@ async function readEntries(inflated: string): Promise<PackedEntry[]> {
   let offset = LENGTH_BYTES + length;
   if (!length || offset > end) throw damaged('manifest 长度非法');
 
-  return parseList(await buffer(readChunks(inflated, length, LENGTH_BYTES))).map((value) => {
+  const entries = parseList(await buffer(readChunks(inflated, length, LENGTH_BYTES))).map((value) => {
     const entry = membersOf(value);
     const path = textOf(entry.path) ?? '';
     if (pathFault(withSlashes(path), getDataDir())) throw damaged(`非法路径 ${path}`);
@@ -89,6 +89,8 @@ async function readEntries(inflated: string): Promise<PackedEntry[]> {
     if (size < 0 || offset > end) throw damaged(`${path} 数据越界`);
     return { path, start, size };
   });
+  expectDatabase(entries.find(({ path }) => path === DATABASE_FILE)?.size);
+  return entries;
 }
 
 function parseList(json: Buffer): unknown[] {

@@ -109,9 +109,17 @@ test('on another computer files keep name, date and permission, pictures are fou
   expect(picture).toBe(join(after.dataDir, 'images/a.png'));
 });
 
+async function oldDatabase(): Promise<Buffer> {
+  const old = await startInstallation();
+  old.setSetting('state', 'then');
+  old.closeDatabase();
+  return readFileSync(old.getDatabasePath());
+}
+
 test('no archive reaches the backups or the installation, under any spelling, or brings what it does not declare', async () => {
+  const foreign = { 'data/Backups/a': '', 'data/DEVICE-ID.txt': '', 'data/./data-path.json': '' };
+  const declared = { ...foreign, 'data/a': 'a', 'data/trellisk.db': await oldDatabase() };
   const here = await afterBackup();
-  const declared = { 'data/Backups/a': '', 'data/DEVICE-ID.txt': '', 'data/./data-path.json': '', 'data/a': 'a' };
   here.plant('a.zip', await zipOf({ ...declared, 'data/extra': '' }, manifestFor(declared, { type: 7 })));
   expect(await here.backup.restore(here.window, 'a.zip')).toMatchObject({ success: true });
   expect(readFiles(here.dataDir)).toEqual({ ...NOW, a: 'a' });
@@ -136,6 +144,8 @@ describe('a bad archive is refused and changes nothing', () => {
     { error: '声明 2 个文件，实际解压 1 个', make: doubled },
     { error: 'zip 路径解析后越界: data/.', make: () => zipOf({ 'data/.': '' }) },
     ...unsafe.map((name) => ({ error: `非法 zip 路径: ${name}`, make: () => zipOf({ [name]: '' }) })),
+    { error: '备份文件中没有数据库', make: () => zipOf(good) },
+    { error: '备份文件中没有数据库', make: () => zipOf({ ...good, 'data/trellisk.db': '' }) },
     { error: 'file is not a database', make: () => zipOf({ ...good, 'data/trellisk.db': 'text'.repeat(99) }) },
   ])('$error', async ({ error, make }) => {
     const here = await afterBackup('db');
@@ -243,13 +253,6 @@ describe('the old formats', () => {
     return deflateSync(Buffer.concat([length, manifest, ...bodies.map((body) => Buffer.from(body))]));
   }
 
-  async function oldDatabase(): Promise<Buffer> {
-    const old = await startInstallation();
-    old.setSetting('state', 'then');
-    old.closeDatabase();
-    return readFileSync(old.getDatabasePath());
-  }
-
   test('a copy of the database replaces the database alone', async () => {
     const database = await oldDatabase();
     const here = await afterBackup();
@@ -281,6 +284,7 @@ describe('the old formats', () => {
     { name: 'a.bak', content: packed({}), error: 'manifest 非数组' },
     { name: 'a.bak', content: packed([first, { path: 'b', size: 2 }], 'ab'), error: 'b 数据越界' },
     { name: 'a.bak', content: packed([first, { path: '../b', size: 1 }], 'ab'), error: '非法路径 ../b' },
+    { name: 'a.bak', content: packed([first, { path: 'trellisk.db', size: 0 }], 'a'), error: '没有数据库' },
   ])('$name: $error', async ({ name, content, error }) => {
     const here = await afterBackup('db');
     here.plant(name, content);
