@@ -19,6 +19,7 @@ import { getStagingDir, safeRemove, timestamp } from '../folders';
 import { pathFault, textOf } from '../format';
 import type { CancelableToken, OnProgress } from '../task';
 import { adoptRestoredStore, expectDatabase, isPreserved, removeSqliteSidecars } from './liveData';
+import { createPlaces } from './names';
 
 const SQLITE_HEADER = 'SQLite format 3\0';
 /** The manifest's length stands before it, in so many bytes. */
@@ -69,6 +70,8 @@ export async function restoreLegacyFull(
 
 interface PackedEntry {
   path: string;
+  /** Where it goes, relative to the data directory */
+  place: string;
   start: number;
   size: number;
 }
@@ -80,6 +83,7 @@ async function readEntries(inflated: string): Promise<PackedEntry[]> {
   let offset = LENGTH_BYTES + length;
   if (!length || offset > end) throw damaged('manifest 长度非法');
 
+  const placeOf = createPlaces();
   const entries = parseList(await buffer(readChunks(inflated, length, LENGTH_BYTES))).map((value) => {
     const entry = membersOf(value);
     const path = textOf(entry.path) ?? '';
@@ -87,9 +91,9 @@ async function readEntries(inflated: string): Promise<PackedEntry[]> {
     const [start, size] = [offset, Number.isInteger(entry.size) ? Number(entry.size) : -1];
     offset += size;
     if (size < 0 || offset > end) throw damaged(`${path} 数据越界`);
-    return { path, start, size };
+    return { path, place: placeOf(withSlashes(path)), start, size };
   });
-  expectDatabase(entries.find(({ path }) => path === DATABASE_FILE)?.size);
+  expectDatabase(entries.find(({ place }) => place === DATABASE_FILE)?.size);
   return entries;
 }
 
@@ -104,8 +108,8 @@ function parseList(json: Buffer): unknown[] {
   return list;
 }
 
-async function writeEntry(inflated: string, { path, start, size }: PackedEntry): Promise<void> {
-  const target = resolve(getDataDir(), withSlashes(path));
+async function writeEntry(inflated: string, { place, start, size }: PackedEntry): Promise<void> {
+  const target = resolve(getDataDir(), place);
   const [root = ''] = relative(getDataDir(), target).split(sep);
   if (isPreserved(root)) return;
   await mkdir(dirname(target), { recursive: true });

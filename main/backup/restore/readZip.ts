@@ -7,6 +7,7 @@ import type { BackupManifest } from '#common/installation/backup';
 import { chunkWriter } from '../chunks';
 import { DATA_PREFIX, MANIFEST_NAME, parseManifest, pathFault } from '../format';
 import type { OnProgress } from '../task';
+import { createPlaces } from './names';
 import { entriesOf, type ZipEntry } from './zipEntries';
 
 export async function readManifestV1(path: string): Promise<BackupManifest> {
@@ -29,6 +30,7 @@ export async function extractV1(archive: string, { into, signal, onProgress }: E
   const total = manifest.files.length;
   const written = new Set<string>(); // distinct files, so that a doubled entry cannot hide a missing one
   const folders = new Set<string>();
+  const placeOf = createPlaces();
 
   for await (const entry of entriesOf(archive)) {
     signal.throwIfAborted();
@@ -40,7 +42,7 @@ export async function extractV1(archive: string, { into, signal, onProgress }: E
       continue;
     }
     const relPath = safeRelPath(name, into);
-    const target = resolve(into, relPath);
+    const target = resolve(into, placeOf(relPath));
     if (!folders.has(dirname(target))) await mkdir(dirname(target), { recursive: true });
     folders.add(dirname(target));
     const { sha256, bytes } = await writeEntry(entry, target, signal);

@@ -1,7 +1,7 @@
 import { chmodSync, cpSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { applicationVersion } from '#main/core/installation/application';
 import {
   type Files,
@@ -123,6 +123,29 @@ test('no archive reaches the backups or the installation, under any spelling, or
   here.plant('a.zip', await zipOf({ ...declared, 'data/extra': '' }, manifestFor(declared, { type: 7 })));
   expect(await here.backup.restore(here.window, 'a.zip')).toMatchObject({ success: true });
   expect(readFiles(here.dataDir)).toEqual({ ...NOW, a: 'a' });
+});
+
+test.each([
+  {
+    platform: 'win32',
+    given: ['为什么?.md', 'Readme.md', 'README.md', 'a/b', 'A/b', 'con.txt', 'a.b. '],
+    kept: ['为什么？.md', 'Readme.md', 'README (2).md', 'a/b', 'A (2)/b', '_con.txt', 'a.b. _'],
+  },
+  {
+    platform: 'linux',
+    given: [1, 2].map((number) => `${'长'.repeat(90)}${number}.md`),
+    kept: ['', ' (2)'].map((number) => `${'长'.repeat(50)}${number}.md`),
+  },
+])('files whose names $platform does not take are kept under others', async ({ platform, given, kept }) => {
+  const contents = given.map((name) => [`data/${name}`, name]);
+  const archive = await zipOf({ ...Object.fromEntries(contents), 'data/trellisk.db': await oldDatabase() });
+  const here = await startInstallation();
+  here.plant('a.zip', archive);
+  if (platform === 'win32') writeFiles(here.backupDir, { '.STAGING': '' }); // where such a disk finds ".staging"
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
+  onTestFinished(() => void vi.restoreAllMocks());
+  expect(await here.backup.restore(here.window, 'a.zip')).toMatchObject({ success: true });
+  expect(readFiles(here.dataDir)).toEqual(Object.fromEntries(kept.map((name, index) => [name, given[index]])));
 });
 
 describe('a bad archive is refused and changes nothing', () => {
