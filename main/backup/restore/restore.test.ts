@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { chmodSync, cpSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
@@ -156,10 +157,19 @@ describe('a bad archive is refused and changes nothing', () => {
       (await zipOf({ ...good, 'data/Z': 'a' }, manifestFor(two))).toString('latin1').replaceAll('data/Z', 'data/a'),
       'latin1',
     );
+  const LENGTH = 0x12345; // more than is inflated in one piece
+  /** Its headers say 1 in place of LENGTH. */
+  async function understated(content: Buffer) {
+    const archive = (await zipOf({ 'data/a': content }, undefined, 9)).toString('latin1');
+    return Buffer.from(archive.replaceAll('\x45\x23\x01\0', '\x01\0\0\0'), 'latin1');
+  }
   const unsafe = ['a', 'data/../a', 'data/a\\..\\..\\b', 'data//etc/a', 'data/C:\\a', 'data/\\\\host\\a'];
 
   test.each([
     { error: 'End of central directory', make: async () => (await zipOf(good)).subarray(0, 200) },
+    { error: 'manifest 大得不合理', make: () => zipOf(good, manifestFor(good) + ' '.repeat(1 << 20), 9) },
+    { error: 'larger than 65536 bytes', make: () => understated(Buffer.alloc(LENGTH)) },
+    { error: '无法读取 data/a', make: () => understated(randomBytes(LENGTH)) },
     { error: '备份文件中没有 manifest.json', make: () => zipOf(good, null) },
     { error: 'manifest 格式不合法', make: () => zipOf(good, manifestFor(good, { formatVersion: '1' })) },
     { error: '备份来自更新版本 v99.0.0', make: () => zipOf(good, manifestFor(good, { appVersion: '99.0.0' })) },
