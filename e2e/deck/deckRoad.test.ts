@@ -47,11 +47,9 @@ test('a long report is read to its end, and stays where it is while a copy enter
   expect(printed).toContain('结论在最后一行');
 
   project_path = join(workspace, 'projects', readdirSync(join(workspace, 'projects'))[0] ?? '');
-  const moving = String(command('import-sources', { project_path, file }).arguments.command);
   await play('继续', [
     [USE_SKILL, files('glob', 'projects')],
-    [command('import-sources', { project_path, file: '年度 报告.md' })],
-    [{ name: 'run_command', arguments: { command: moving.replace('--move', '--copy') } }],
+    [command('import-sources', { project_path, file: `${file}" "年度 报告.md` })],
     [files('write', inProject('digest.md'), { content: '结论在最后一行。' }), writeState('step_4_strategist')],
   ]);
   expect(readdirSync(inProject('sources')).sort()).toEqual(['年度 报告.html', '年度 报告.md']);
