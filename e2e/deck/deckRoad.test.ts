@@ -47,11 +47,9 @@ test('a long report is read to its end, and stays where it is while a copy enter
   expect(printed).toContain('结论在最后一行');
 
   project_path = join(workspace, 'projects', readdirSync(join(workspace, 'projects'))[0] ?? '');
-  const moving = String(command('import-sources', { project_path, file }).arguments.command);
   await play('继续', [
     [USE_SKILL, files('glob', 'projects')],
-    [command('import-sources', { project_path, file: '年度 报告.md' })],
-    [{ name: 'run_command', arguments: { command: moving.replace('--move', '--copy') } }],
+    [command('import-sources', { project_path, file: `${file}" "年度 报告.md` })],
     [files('write', inProject('digest.md'), { content: '结论在最后一行。' }), writeState('step_4_strategist')],
   ]);
   expect(readdirSync(inProject('sources')).sort()).toEqual(['年度 报告.html', '年度 报告.md']);
@@ -116,7 +114,7 @@ test('ten pages take one turn from the confirmation to the file, and little read
   expect(deck.notes.map((note) => /现在讲(.*?)。/.exec(note)?.[1])).toEqual(stems);
 }, 120_000);
 
-test('an ordered picture, a changed page and a new colour reach the file by two commands', async () => {
+test('an ordered picture, a changed page and a new colour pass the checker and reach the file', async () => {
   const example = /\{"action":"generate".*\}/.exec(readShipped('references/image-generator.md'))?.[0] ?? '';
   const model = { model_provider_id: 'cloud:default', model_id: 'gpt-image-1' };
   const order = { ...JSON.parse(example.replace('<project_path>', project_path)), ...model, prompt: '港口' };
@@ -133,6 +131,7 @@ test('an ordered picture, a changed page and a new colour reach the file by two 
     [USE_SKILL, tool('analyze_images')],
     [files('write', inProject('svg_output/01_第1页.svg'), { content: cover })],
     [agent.command('node -e', colours, 'scripts/docs/spec-propagation.md')],
+    [tool('svg_quality_checker')],
     [tool('finalize_svg')],
     [tool('svg_to_pptx')],
     [findExport()],

@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
@@ -44,7 +44,7 @@ test('a newcomer picks the data directory, and the application restarts into it 
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
-test('after a later change the data come over, and the old directory goes when asked', async () => {
+test('after a later change the data come over, and the old directory goes when asked, or is said to stay', async () => {
   const page = await restartWith((before) =>
     before.evaluate(async (dir) => {
       await api.bot.invoke('create', { name: '我的助手' });
@@ -52,12 +52,20 @@ test('after a later change the data come over, and the old directory goes when a
       void api.app.relaunch();
     }, secondDir),
   );
+  async function migrate(asking: Page) {
+    await asking.getByRole('button', { name: '迁移数据' }).click();
+    await asking.getByText('数据迁移完成').waitFor();
+    await asking.getByLabel('同时删除旧目录中的数据').check();
+  }
   expect(await page.evaluate(() => api.bot.invoke('list'))).toEqual([]);
-  await page.getByRole('button', { name: '迁移数据' }).click();
-  await page.getByText('数据迁移完成').waitFor();
-  await page.getByLabel('同时删除旧目录中的数据').check();
+  await migrate(page);
+  writeFileSync(join(firstDir, '刚写好.md'), '');
+  await page.getByRole('button', { name: '立即重启' }).click();
+  await page.getByText('旧数据未能全部删除：旧目录中还有文件没有迁移，未删除：刚写好.md').waitFor();
 
-  const after = await restartWith(() => page.getByRole('button', { name: '立即重启' }).click());
+  const again = await restartWith(() => page.getByRole('button', { name: '知道了' }).click());
+  await migrate(again);
+  const after = await restartWith(() => again.getByRole('button', { name: '立即重启' }).click());
   expect(await dataDir(after)).toBe(secondDir);
   expect((await after.evaluate(() => api.bot.invoke('list'))).map(({ name }) => name)).toEqual(['我的助手']);
   expect(existsSync(firstDir)).toBe(false);

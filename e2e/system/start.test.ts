@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { get } from 'node:http';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
@@ -51,9 +51,17 @@ test('without a display a browser on this machine shows the pages, once it bring
   }
 });
 
-test('a start that cannot go on says why, and can be tried again', async () => {
+test('a start that cannot go on says why, and tried again it first takes back a restore that was cut off', async () => {
   const userData = newUserData();
-  mkdirSync(userData, { recursive: true });
+  const previous = join(userData, 'backups', '.restore-previous-1');
+  mkdirSync(join(previous, 'images'), { recursive: true });
+  const journal = {
+    staging: '.restore-staging-1',
+    previous: '.restore-previous-1',
+    outgoing: ['images'],
+    incoming: [],
+  };
+  writeFileSync(join(userData, 'backups', 'restore-in-progress.json'), JSON.stringify(journal));
   const file = join(userData, 'data-path.json');
   writeFileSync(file, '{ broken');
   const application = startApplication({ userData });
@@ -66,6 +74,7 @@ test('a start that cannot go on says why, and can be tried again', async () => {
   await page.click('text=重试');
   await page.waitForFunction(() => 'api' in globalThis);
   expect(await page.evaluate(() => api.dataDir.get())).toBe(userData);
+  expect([existsSync(join(userData, 'images')), existsSync(previous)]).toEqual([true, false]);
   await application.stop();
 });
 

@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, existsSync, readdirSync, readFileSync, symlinkSync, utimesSync } from 'node:fs';
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openPromise } from 'yauzl';
 import { FILES_AT_ONCE } from './chunks';
-import { newFolder, startInstallation, writeFiles } from './testing';
+import { newFolder, readFiles, startInstallation, writeFiles } from './testing';
 
 const BUSY = '已有备份或恢复任务正在进行，请先取消或等待完成';
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000);
@@ -48,6 +48,22 @@ test.each([
   await expect(backup.full(window)).rejects.toThrow('文件在备份期间被修改，请重试：a.log');
   expect([names(), leftovers()]).toEqual([[fileName], []]);
   expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
+});
+
+test('files that go before they are hashed or packed are left out, of the manifest too', async () => {
+  const { backup, window, dataDir, onProgress, events } = await startInstallation();
+  const hashed = { 'a-large': randomBytes(2_000_000), 'a-small': 'a' };
+  const staying = Object.fromEntries(Array.from({ length: FILES_AT_ONCE }, (_, index) => [`b${index}`, 'b']));
+  writeFiles(dataDir, { ...hashed, ...staying, 'c-unhashed': 'c' });
+  onProgress(({ current }) => {
+    if (current !== FILES_AT_ONCE) return;
+    for (const name of [...Object.keys(hashed), 'c-unhashed']) rmSync(join(dataDir, name), { force: true });
+  });
+  const { fileName } = await backup.full(window);
+  expect(events().at(-1)).toBe('pack 11/11 trellisk.db');
+  expect((await backup.verify(fileName)).manifest?.files).toHaveLength(FILES_AT_ONCE + 1);
+  expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
+  expect(readFiles(dataDir)).toEqual(staying);
 });
 
 test('one task at a time; a cancel ends it until the writing begins, and a move of the files even then', async () => {

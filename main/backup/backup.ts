@@ -9,7 +9,7 @@ import { applicationVersion } from '#main/core/installation/application';
 import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { snapshotDatabase } from '#main/core/store/database';
 import { FILES_AT_ONCE, readChunks } from './chunks';
-import { type CollectedFile, collectDataFiles } from './collect';
+import { type CollectedFile, collectDataFiles, leaveOutGone } from './collect';
 import { flushNames, getBackupDir, getStagingDir, inBackupDir, safeRemove, timestamp } from './folders';
 import { DATA_PREFIX } from './format';
 import { appendRecord, cleanupOldBackups, recordOf } from './records';
@@ -85,10 +85,10 @@ async function hashFiles(files: CollectedFile[], { token, onProgress }: Packing)
     const hashing = batch.map(async (file, index) => {
       token.cancelled.throwIfAborted();
       onProgress({ phase: 'pack', current: hashed.length + index, total: files.length, fileName: file.relPath });
-      return hashFile(file, token.cancelled);
+      return hashFile(file, token.cancelled).catch(leaveOutGone(file));
     });
     await Promise.allSettled(hashing); // none may still hold the snapshot open when a failure removes it
-    hashed.push(...(await Promise.all(hashing)));
+    hashed.push(...(await Promise.all(hashing)).filter((file) => file !== undefined));
   }
   return hashed;
 }

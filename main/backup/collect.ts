@@ -64,6 +64,14 @@ async function lookAt({ relPath, absPath }: CollectedFile, dataDir: string): Pro
   return isPathUnder(await realpath(dataDir), await realpath(absPath)) ? stats : stat(absPath);
 }
 
+/** For a collected file that cannot be read. Only one that has gone since may be left out, and never the database. */
+export function leaveOutGone(file: CollectedFile) {
+  return (error: Error) => {
+    if (existsSync(file.absPath) || file.relPath === DATABASE_FILE) throw error;
+    leaveOut(file)(error);
+  };
+}
+
 function leaveOut({ relPath }: CollectedFile) {
   return (error: Error) => void console.warn('[backup] left out:', relPath, error.message);
 }

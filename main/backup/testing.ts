@@ -101,9 +101,13 @@ export function manifestFor(entries: Files, fields: object = {}): string {
   return JSON.stringify({ formatVersion: 1, appVersion: '0.0.1', type: 'full', files, ...fields });
 }
 
-/** An archive as somebody else might write it: stored, and with the manifest last. */
-export async function zipOf(entries: Files, manifest: string | null = manifestFor(entries)): Promise<Buffer> {
-  const zip = new ZipWriter(new Uint8ArrayWriter(), { level: 0, useWebWorkers: false });
+/** An archive as somebody else might write it: with the manifest last, and stored unless a level is given. */
+export async function zipOf(
+  entries: Files,
+  manifest: string | null = manifestFor(entries),
+  level = 0,
+): Promise<Buffer> {
+  const zip = new ZipWriter(new Uint8ArrayWriter(), { level, useWebWorkers: false });
   for (const [name, content] of Object.entries({ ...entries, ...(manifest && { 'manifest.json': manifest }) })) {
     await zip.add(name, new Uint8ArrayReader(new Uint8Array(Buffer.from(content))));
   }

@@ -6,7 +6,9 @@ import { promisify } from 'node:util';
 import { parentPort, workerData } from 'node:worker_threads';
 import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
 import { Uint8ArrayReader, ZipWriter } from '@zip.js/zip.js/lib/zip-core.js';
+import type { BackupManifest } from '#common/installation/backup';
 import { type Bytes, CHUNK_SIZE, chunkWriter, FILES_AT_ONCE, readChunks, SMALL_FILE } from './chunks';
+import { leaveOutGone } from './collect';
 import { DATA_PREFIX, MANIFEST_NAME, STORED_TYPES } from './format';
 import type { HashedFile, ZipOrder } from './writeZip';
 
@@ -25,36 +27,28 @@ async function writeArchive({ path, manifest, files }: ZipOrder, signal: AbortSi
   try {
     const { write, end } = chunkWriter(output);
     const zip = new ZipWriter(new WritableStream({ write }), { useWebWorkers: false });
+    const gone = new Set<string>();
+    const leaveOut = (file: HashedFile) => (error: Error) => {
+      leaveOutGone(file)(error);
+      gone.add(DATA_PREFIX + file.relPath);
+    };
 
-    function add(name: string, content: Content, facts: EntryFacts) {
-      return zip.add(
-        name,
-        content instanceof Uint8Array ? new Uint8ArrayReader(content) : ReadableStream.from(content),
-        {
-          passThrough: true,
-          compressionMethod: isStored(name) ? STORE : DEFLATE,
-          uncompressedSize: facts.size,
-          crc32: facts.crc32,
-          lastModDate: facts.modified,
-          executable: facts.isExecutable,
-        },
-      );
-    }
-
-    const text = Buffer.from(JSON.stringify(manifest, null, 2));
-    const modified = new Date(manifest.createdAt);
-    await add(MANIFEST_NAME, deflating([text]), {
-      size: text.length,
-      crc32: crc32(text),
-      modified,
-      isExecutable: false,
-    });
+    await addManifest(zip, manifest);
     let index = 0;
-    for await (const { file, content } of workingAhead(files, FILES_AT_ONCE, (each) => prepare(each, signal))) {
-      current = content;
+    const preparing = (file: HashedFile) => prepare(file, signal).catch(leaveOut(file));
+    for await (const prepared of workingAhead(files, FILES_AT_ONCE, preparing)) {
+      current = prepared?.content;
       signal.throwIfAborted();
       parentPort?.postMessage(index++);
-      await add(DATA_PREFIX + file.relPath, content, file);
+      if (!prepared) continue;
+      const { file, content } = prepared;
+      // After a failure the library goes on as if the entry had never begun.
+      await addEntry(zip, DATA_PREFIX + file.relPath, content, file).catch(leaveOut(file));
+    }
+    if (gone.size) {
+      const there = manifest.files.filter((file) => !gone.has(file.path));
+      zip.remove(MANIFEST_NAME);
+      await addManifest(zip, { ...manifest, files: there, totalSize: there.reduce((sum, { size }) => sum + size, 0) });
     }
     await zip.close();
     await end();
@@ -65,6 +59,24 @@ async function writeArchive({ path, manifest, files }: ZipOrder, signal: AbortSi
   } finally {
     await output.close();
   }
+}
+
+function addEntry(zip: ZipWriter<unknown>, name: string, content: Content, facts: EntryFacts) {
+  return zip.add(name, content instanceof Uint8Array ? new Uint8ArrayReader(content) : ReadableStream.from(content), {
+    passThrough: true,
+    compressionMethod: isStored(name) ? STORE : DEFLATE,
+    uncompressedSize: facts.size,
+    crc32: facts.crc32,
+    lastModDate: facts.modified,
+    executable: facts.isExecutable,
+  });
+}
+
+function addManifest(zip: ZipWriter<unknown>, manifest: BackupManifest) {
+  const text = Buffer.from(JSON.stringify(manifest, null, 2));
+  const modified = new Date(manifest.createdAt);
+  const facts = { size: text.length, crc32: crc32(text), modified, isExecutable: false };
+  return addEntry(zip, MANIFEST_NAME, deflating([text]), facts);
 }
 
 /** Exactly the bytes that were hashed: a log that only grew does no harm, any other change could never be restored. */

@@ -11,14 +11,15 @@ import { messageOf } from '#common/errors';
 import { membersOf } from '#common/loose';
 import { replaceFileBy } from '#main/core/files';
 import { whileOthersWait } from '#main/core/gate';
-import { getDataDir } from '#main/core/installation/dataDir';
+import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { copyDatabase } from '#main/core/migration/dataFiles';
 import { getDatabasePath, whileDatabaseIsClosed } from '#main/core/store/database';
 import { readChunks } from '../chunks';
 import { getStagingDir, safeRemove, timestamp } from '../folders';
 import { pathFault, textOf } from '../format';
 import type { CancelableToken, OnProgress } from '../task';
-import { adoptRestoredStore, isPreserved, removeSqliteSidecars } from './liveData';
+import { adoptRestoredStore, expectDatabase, isPreserved, removeSqliteSidecars } from './liveData';
+import { createPlaces } from './names';
 
 const SQLITE_HEADER = 'SQLite format 3\0';
 /** The manifest's length stands before it, in so many bytes. */
@@ -69,6 +70,8 @@ export async function restoreLegacyFull(
 
 interface PackedEntry {
   path: string;
+  /** Where it goes, relative to the data directory */
+  place: string;
   start: number;
   size: number;
 }
@@ -80,15 +83,18 @@ async function readEntries(inflated: string): Promise<PackedEntry[]> {
   let offset = LENGTH_BYTES + length;
   if (!length || offset > end) throw damaged('manifest 长度非法');
 
-  return parseList(await buffer(readChunks(inflated, length, LENGTH_BYTES))).map((value) => {
+  const placeOf = createPlaces();
+  const entries = parseList(await buffer(readChunks(inflated, length, LENGTH_BYTES))).map((value) => {
     const entry = membersOf(value);
     const path = textOf(entry.path) ?? '';
     if (pathFault(withSlashes(path), getDataDir())) throw damaged(`非法路径 ${path}`);
     const [start, size] = [offset, Number.isInteger(entry.size) ? Number(entry.size) : -1];
     offset += size;
     if (size < 0 || offset > end) throw damaged(`${path} 数据越界`);
-    return { path, start, size };
+    return { path, place: placeOf(withSlashes(path)), start, size };
   });
+  expectDatabase(entries.find(({ place }) => place === DATABASE_FILE)?.size);
+  return entries;
 }
 
 function parseList(json: Buffer): unknown[] {
@@ -102,8 +108,8 @@ function parseList(json: Buffer): unknown[] {
   return list;
 }
 
-async function writeEntry(inflated: string, { path, start, size }: PackedEntry): Promise<void> {
-  const target = resolve(getDataDir(), withSlashes(path));
+async function writeEntry(inflated: string, { place, start, size }: PackedEntry): Promise<void> {
+  const target = resolve(getDataDir(), place);
   const [root = ''] = relative(getDataDir(), target).split(sep);
   if (isPreserved(root)) return;
   await mkdir(dirname(target), { recursive: true });

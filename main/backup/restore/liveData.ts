@@ -12,6 +12,11 @@ export function isPreserved(name: string): boolean {
   return RESTORE_PRESERVE_ROOTS.includes(name.toLowerCase());
 }
 
+/** Takes the length of an archive's database. Without one, or with an empty one, the user would lose every record. */
+export function expectDatabase(size: number | undefined): void {
+  if (!size) throw new Error('备份文件中没有数据库');
+}
+
 /** The log of one database must never meet another one under the same name. */
 export function removeSqliteSidecars(): void {
   for (const ending of ['-wal', '-shm']) rmSync(getDatabasePath() + ending, { force: true });

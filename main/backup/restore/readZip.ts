@@ -1,17 +1,25 @@
 // Reads an archive that anybody may have made or altered.
 import { createHash } from 'node:crypto';
-import { mkdir, open } from 'node:fs/promises';
+import { mkdir, open, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { text } from 'node:stream/consumers';
 import type { BackupManifest } from '#common/installation/backup';
 import { chunkWriter } from '../chunks';
 import { DATA_PREFIX, MANIFEST_NAME, parseManifest, pathFault } from '../format';
 import type { OnProgress } from '../task';
+import { createPlaces } from './names';
 import { entriesOf, type ZipEntry } from './zipEntries';
+
+/** A manifest hardly shrinks, since most of it is hashes: one beyond both measures is made to fill the memory. */
+const ROOMY_MANIFEST = 1 << 20;
+const MANIFEST_TO_ARCHIVE = 10;
 
 export async function readManifestV1(path: string): Promise<BackupManifest> {
   for await (const entry of entriesOf(path)) {
-    if (entry.name === MANIFEST_NAME) return parseManifest(await text(entry.read()));
+    if (entry.name !== MANIFEST_NAME) continue;
+    const { size } = await stat(path);
+    if (entry.size > Math.max(ROOMY_MANIFEST, size * MANIFEST_TO_ARCHIVE)) throw new Error('manifest 大得不合理');
+    return parseManifest(await text(entry.read()));
   }
   throw new Error('备份文件中没有 manifest.json');
 }
@@ -29,6 +37,7 @@ export async function extractV1(archive: string, { into, signal, onProgress }: E
   const total = manifest.files.length;
   const written = new Set<string>(); // distinct files, so that a doubled entry cannot hide a missing one
   const folders = new Set<string>();
+  const placeOf = createPlaces();
 
   for await (const entry of entriesOf(archive)) {
     signal.throwIfAborted();
@@ -40,7 +49,7 @@ export async function extractV1(archive: string, { into, signal, onProgress }: E
       continue;
     }
     const relPath = safeRelPath(name, into);
-    const target = resolve(into, relPath);
+    const target = resolve(into, placeOf(relPath));
     if (!folders.has(dirname(target))) await mkdir(dirname(target), { recursive: true });
     folders.add(dirname(target));
     const { sha256, bytes } = await writeEntry(entry, target, signal);

@@ -1,7 +1,8 @@
+import { randomBytes } from 'node:crypto';
 import { chmodSync, cpSync, readdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { applicationVersion } from '#main/core/installation/application';
 import {
   type Files,
@@ -109,12 +110,43 @@ test('on another computer files keep name, date and permission, pictures are fou
   expect(picture).toBe(join(after.dataDir, 'images/a.png'));
 });
 
+async function oldDatabase(): Promise<Buffer> {
+  const old = await startInstallation();
+  old.setSetting('state', 'then');
+  old.closeDatabase();
+  return readFileSync(old.getDatabasePath());
+}
+
 test('no archive reaches the backups or the installation, under any spelling, or brings what it does not declare', async () => {
+  const foreign = { 'data/Backups/a': '', 'data/DEVICE-ID.txt': '', 'data/./data-path.json': '' };
+  const declared = { ...foreign, 'data/a': 'a', 'data/trellisk.db': await oldDatabase() };
   const here = await afterBackup();
-  const declared = { 'data/Backups/a': '', 'data/DEVICE-ID.txt': '', 'data/./data-path.json': '', 'data/a': 'a' };
   here.plant('a.zip', await zipOf({ ...declared, 'data/extra': '' }, manifestFor(declared, { type: 7 })));
   expect(await here.backup.restore(here.window, 'a.zip')).toMatchObject({ success: true });
   expect(readFiles(here.dataDir)).toEqual({ ...NOW, a: 'a' });
+});
+
+test.each([
+  {
+    platform: 'win32',
+    given: ['为什么?.md', 'Readme.md', 'README.md', 'a/b', 'A/b', 'con.txt', 'a.b. '],
+    kept: ['为什么？.md', 'Readme.md', 'README (2).md', 'a/b', 'A (2)/b', '_con.txt', 'a.b. _'],
+  },
+  {
+    platform: 'linux',
+    given: [1, 2].map((number) => `${'长'.repeat(90)}${number}.md`),
+    kept: ['', ' (2)'].map((number) => `${'长'.repeat(50)}${number}.md`),
+  },
+])('files whose names $platform does not take are kept under others', async ({ platform, given, kept }) => {
+  const contents = given.map((name) => [`data/${name}`, name]);
+  const archive = await zipOf({ ...Object.fromEntries(contents), 'data/trellisk.db': await oldDatabase() });
+  const here = await startInstallation();
+  here.plant('a.zip', archive);
+  if (platform === 'win32') writeFiles(here.backupDir, { '.STAGING': '' }); // where such a disk finds ".staging"
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
+  onTestFinished(() => void vi.restoreAllMocks());
+  expect(await here.backup.restore(here.window, 'a.zip')).toMatchObject({ success: true });
+  expect(readFiles(here.dataDir)).toEqual(Object.fromEntries(kept.map((name, index) => [name, given[index]])));
 });
 
 describe('a bad archive is refused and changes nothing', () => {
@@ -125,10 +157,19 @@ describe('a bad archive is refused and changes nothing', () => {
       (await zipOf({ ...good, 'data/Z': 'a' }, manifestFor(two))).toString('latin1').replaceAll('data/Z', 'data/a'),
       'latin1',
     );
+  const LENGTH = 0x12345; // more than is inflated in one piece
+  /** Its headers say 1 in place of LENGTH. */
+  async function understated(content: Buffer) {
+    const archive = (await zipOf({ 'data/a': content }, undefined, 9)).toString('latin1');
+    return Buffer.from(archive.replaceAll('\x45\x23\x01\0', '\x01\0\0\0'), 'latin1');
+  }
   const unsafe = ['a', 'data/../a', 'data/a\\..\\..\\b', 'data//etc/a', 'data/C:\\a', 'data/\\\\host\\a'];
 
   test.each([
     { error: 'End of central directory', make: async () => (await zipOf(good)).subarray(0, 200) },
+    { error: 'manifest 大得不合理', make: () => zipOf(good, manifestFor(good) + ' '.repeat(1 << 20), 9) },
+    { error: 'larger than 65536 bytes', make: () => understated(Buffer.alloc(LENGTH)) },
+    { error: '无法读取 data/a', make: () => understated(randomBytes(LENGTH)) },
     { error: '备份文件中没有 manifest.json', make: () => zipOf(good, null) },
     { error: 'manifest 格式不合法', make: () => zipOf(good, manifestFor(good, { formatVersion: '1' })) },
     { error: '备份来自更新版本 v99.0.0', make: () => zipOf(good, manifestFor(good, { appVersion: '99.0.0' })) },
@@ -136,6 +177,8 @@ describe('a bad archive is refused and changes nothing', () => {
     { error: '声明 2 个文件，实际解压 1 个', make: doubled },
     { error: 'zip 路径解析后越界: data/.', make: () => zipOf({ 'data/.': '' }) },
     ...unsafe.map((name) => ({ error: `非法 zip 路径: ${name}`, make: () => zipOf({ [name]: '' }) })),
+    { error: '备份文件中没有数据库', make: () => zipOf(good) },
+    { error: '备份文件中没有数据库', make: () => zipOf({ ...good, 'data/trellisk.db': '' }) },
     { error: 'file is not a database', make: () => zipOf({ ...good, 'data/trellisk.db': 'text'.repeat(99) }) },
   ])('$error', async ({ error, make }) => {
     const here = await afterBackup('db');
@@ -243,13 +286,6 @@ describe('the old formats', () => {
     return deflateSync(Buffer.concat([length, manifest, ...bodies.map((body) => Buffer.from(body))]));
   }
 
-  async function oldDatabase(): Promise<Buffer> {
-    const old = await startInstallation();
-    old.setSetting('state', 'then');
-    old.closeDatabase();
-    return readFileSync(old.getDatabasePath());
-  }
-
   test('a copy of the database replaces the database alone', async () => {
     const database = await oldDatabase();
     const here = await afterBackup();
@@ -281,6 +317,7 @@ describe('the old formats', () => {
     { name: 'a.bak', content: packed({}), error: 'manifest 非数组' },
     { name: 'a.bak', content: packed([first, { path: 'b', size: 2 }], 'ab'), error: 'b 数据越界' },
     { name: 'a.bak', content: packed([first, { path: '../b', size: 1 }], 'ab'), error: '非法路径 ../b' },
+    { name: 'a.bak', content: packed([first, { path: 'trellisk.db', size: 0 }], 'a'), error: '没有数据库' },
   ])('$name: $error', async ({ name, content, error }) => {
     const here = await afterBackup('db');
     here.plant(name, content);

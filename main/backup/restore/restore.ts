@@ -1,13 +1,17 @@
 // Brings a listed backup back. After a success the gate stays shut, and the caller restarts the application.
+import { statSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { BackupRestoreResult } from '#common/installation/backup';
 import { whileOthersWait } from '#main/core/gate';
+import { DATABASE_FILE } from '#main/core/installation/dataDir';
 import { flushFiles } from '#main/core/migration/dataFiles';
 import { makeBackup } from '../backup';
 import { flushNames, inBackupDir, isLegacyDbBackup, timestamp } from '../folders';
 import { failure } from '../outcome';
 import { type CancelableToken, type OnProgress, runInSlot } from '../task';
 import { restoreLegacyDb, restoreLegacyFull } from './legacy';
+import { expectDatabase } from './liveData';
 import { extractV1 } from './readZip';
 import { discardStaging, stagingDirOf, swapInStaged } from './swap';
 import { verifyBackup } from './verify';
@@ -49,6 +53,7 @@ async function doRestoreV1(path: string, token: CancelableToken, onProgress: OnP
   try {
     await mkdir(into);
     const { manifest, files, folders } = await extractV1(path, { into, signal: token.cancelled, onProgress });
+    expectDatabase(statSync(join(into, DATABASE_FILE), { throwIfNoEntry: false })?.size);
     await flushFiles('', files);
     for (const folder of folders) await flushNames(folder);
     token.ended.throwIfAborted();

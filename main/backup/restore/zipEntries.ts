@@ -9,6 +9,8 @@ export interface ZipEntry {
   name: string;
   modified: Date;
   isExecutable: boolean;
+  /** `read` fails when there is more. */
+  size: number;
   read(): AsyncIterable<Buffer>;
 }
 
@@ -45,7 +47,8 @@ export async function* entriesOf(path: string): AsyncGenerator<ZipEntry> {
     for await (const entry of zip.eachEntry()) {
       const name = getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, true);
       const isExecutable = ((entry.externalFileAttributes >>> 16) & 0o100) !== 0;
-      yield { name, modified: entry.getLastModDate(), isExecutable, read: () => read(entry, name) };
+      const size = entry.uncompressedSize;
+      yield { name, modified: entry.getLastModDate(), isExecutable, size, read: () => read(entry, name) };
     }
   } finally {
     await file.close();

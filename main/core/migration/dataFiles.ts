@@ -1,6 +1,19 @@
 // Copying and removing a data directory's files.
 import { lstatSync } from 'node:fs';
-import { copyFile, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, utimes } from 'node:fs/promises';
+import {
+  chmod,
+  copyFile,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readlink,
+  rename,
+  rm,
+  rmdir,
+  symlink,
+  utimes,
+} from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import Database from 'better-sqlite3';
 import { besidePath } from '../files';
@@ -49,7 +62,7 @@ export async function copyWhole(source: string, target: string): Promise<void> {
     const stats = await lstat(from);
     if (stats.isSymbolicLink()) return symlink(await readlink(from, 'buffer'), to);
     await copyFile(from, to);
-    await utimes(to, stats.atime, stats.mtime);
+    await whileWritable(beside, () => utimes(to, stats.atime, stats.mtime));
   });
 }
 
@@ -74,14 +87,28 @@ export async function copyDatabase(source: string, target: string, makeWay?: () 
   });
 }
 
+/** Windows dates and flushes no read-only file, such as those of a Git folder. */
+async function whileWritable(path: string, work: () => Promise<void>): Promise<void> {
+  const stats = process.platform === 'win32' ? await lstat(path).catch(() => undefined) : undefined;
+  if (!stats?.isFile() || stats.mode & 0o200) return work();
+  await chmod(path, 0o666);
+  try {
+    await work();
+  } finally {
+    await chmod(path, 0o444);
+  }
+}
+
 /** Puts on the disk what may so far stand in memory alone. */
 async function flush(path: string): Promise<void> {
-  const file = await open(rawPath(path), process.platform === 'win32' ? 'r+' : 'r');
-  try {
-    await file.datasync();
-  } finally {
-    await file.close();
-  }
+  await whileWritable(path, async () => {
+    const file = await open(rawPath(path), process.platform === 'win32' ? 'r+' : 'r');
+    try {
+      await file.datasync();
+    } finally {
+      await file.close();
+    }
+  });
 }
 
 /** Done when a power cut can no longer take those of these files that are there. */
@@ -113,6 +140,7 @@ async function putInPlace(target: string, write: (beside: string) => Promise<unk
   const beside = besidePath(target);
   try {
     await write(beside);
+    if (process.platform === 'win32') await chmod(target, 0o666).catch(() => {}); // no read-only file is replaced there
     await rename(rawPath(beside), rawPath(target));
   } catch (error) {
     await Promise.all(['', '-wal', '-shm'].map((ending) => rm(rawPath(beside + ending), { force: true })));
@@ -120,13 +148,17 @@ async function putInPlace(target: string, write: (beside: string) => Promise<unk
   }
 }
 
-/** Removes a directory with everything in it but the paths to keep and the folders that lead to them. */
+/**
+ * Removes a directory with everything in it but the paths to keep and the folders that lead to them. What cannot go
+ * holds up nothing else; the first such failure is thrown at the end.
+ */
 export async function removeAround(dir: string, kept: string[]): Promise<void> {
   if (!kept.some((path) => isPathUnder(path, dir))) return rm(rawPath(dir), { recursive: true, force: true });
+  const failures: unknown[] = [];
   for (const name of await readdir(dir, 'buffer')) {
     const path = join(dir, decodeName(name));
-    if (kept.includes(path)) continue;
-    await removeAround(path, kept).catch((error) => console.warn('Left in the old data directory:', path, error));
+    if (!kept.includes(path)) await removeAround(path, kept).catch((error) => failures.push(error));
   }
   await rmdir(dir).catch(() => {}); // it still holds what was kept
+  if (failures.length) throw failures[0];
 }

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -11,8 +12,21 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { useTemporaryUserData } from '#main/testing/userData';
+
+const disk = vi.hoisted(() => ({ undeletable: '' }));
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs/promises')>();
+  const refuse = (path: unknown) => Promise.reject(new Error(`EPERM: ${path}`));
+  return {
+    ...fs,
+    /** As on Windows, also for an administrator */
+    open: (path: string, flags: string) =>
+      flags === 'r+' && !(statSync(path).mode & 0o200) ? refuse(path) : fs.open(path, flags),
+    rm: (path: string, options: object) => (path === disk.undeletable ? refuse(path) : fs.rm(path, options)),
+  };
+});
 
 const userData = useTemporaryUserData();
 const newDir = join(userData, '..', `${userData.split('/').pop()}-new`);
@@ -44,6 +58,7 @@ const read = (path: string) => readFileSync(path, 'utf8');
 const keptDatabases = (dir: string) => readdirSync(dir).filter((name) => /^trellisk-.+\.db$/.test(name));
 
 beforeEach(() => {
+  disk.undeletable = '';
   for (const dir of [userData, newDir]) rmSync(dir, { recursive: true, force: true });
   mkdirSync(userData);
   vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -96,6 +111,27 @@ test('a database that somebody has written to is kept, also when this very start
   after.setSetting('mine', 'the work of a day');
   await after.migrateFiles(() => {});
   expect(keptDatabases(newDir)).toHaveLength(1);
+});
+
+test('on Windows, the read-only files of a Git folder come over as they are, and the old ones go', async () => {
+  await changeDirectory();
+  write(userData, { 'workspaces/.git/a': 'a' });
+  chmodSync(join(userData, 'workspaces/.git/a'), 0o444);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => void vi.restoreAllMocks());
+  const after = await restart();
+  expect(await after.migrateFiles(() => {})).toMatchObject({ success: true });
+  expect(await after.deleteOldDir()).toEqual({ success: true });
+  expect(statSync(join(newDir, 'workspaces/.git/a')).mode & 0o777).toBe(0o444);
+});
+
+test('what cannot be deleted is named, and the rest goes', async () => {
+  await changeDirectory();
+  const after = await restart();
+  await after.migrateFiles(() => {});
+  disk.undeletable = join(userData, 'images');
+  expect(await after.deleteOldDir()).toEqual({ success: false, error: `EPERM: ${disk.undeletable}` });
+  expect(readdirSync(userData)).toEqual(['data-path.json', 'images']);
 });
 
 test('names that are very long or no UTF-8 come over, and nothing is deleted before it has', async () => {

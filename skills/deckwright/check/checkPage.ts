@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { decode } from 'html-entities';
 import { CANVAS_FORMATS } from '../shared/canvasFormats';
+import { findXmlFault } from '../shared/wellFormed';
 import { findUnsafeStack } from './fonts';
 import { FORBIDDEN_FEATURES } from './forbidden';
 
@@ -50,9 +51,11 @@ function checkImageRefs(page: string, folder: string, { errors }: Findings): voi
   }
 }
 
-/** Tests the text of a page that lies in the given folder; a page that is not well-formed is tested like any other. */
+/** Tests the text of a page that lies in the given folder; one that is no well-formed XML is tested on like any other. */
 export function checkPage(page: string, folder: string, expectedKey?: string): Findings {
   const findings: Findings = { errors: [], warnings: [] };
+  const fault = findXmlFault(page);
+  if (fault) findings.errors.push(`No well-formed XML: ${fault}`);
   checkViewbox(page, findings, expectedKey);
   for (const { message, isBroken } of FORBIDDEN_FEATURES) if (isBroken(page)) findings.errors.push(message);
   const unsafe = findUnsafeStack(page);

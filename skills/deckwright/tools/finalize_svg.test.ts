@@ -12,7 +12,7 @@ const icons = join(skillFolder, 'templates/icons');
 beforeAll(() => buildIcons(skillFolder));
 
 const page = (...elements: string[]) =>
-  `<svg xmlns="http://www.w3.org/2000/svg" width="1280" height="720" viewBox="0 0 1280 720">\n${elements.join('\n')}\n</svg>\n`;
+  `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" width="1280" height="720" viewBox="0 0 1280 720">\n${elements.join('\n')}\n</svg>\n`;
 
 /** Finishes one page of a fresh project and answers its elements. */
 async function finish(...elements: string[]): Promise<string> {
@@ -249,11 +249,21 @@ Next steps:
       line: `[ERROR] svg_output directory not found: ${join('bare', 'svg_output')}`,
     },
     { why: 'an empty folder of pages', args: ['empty'], line: '[ERROR] No SVG files in svg_output' },
+    { why: 'a broken page', args: ['broken'], line: '[ERROR] 2.svg is no well-formed XML: line 2: a bare "&"' },
   ])('says in one line that there is $why', async ({ args, line }) => {
-    writeFiles({ 'bare/README.md': '', 'empty/svg_output/notes.txt': '', 'empty/svg_final/a.svg': drawn });
+    writeFiles({
+      'bare/README.md': '',
+      'empty/svg_output/notes.txt': '',
+      'empty/svg_final/a.svg': drawn,
+      'broken/svg_output/1.svg': drawn,
+      'broken/svg_output/2.svg': page('<text>R&D</text>'),
+      'broken/svg_final/a.svg': drawn,
+    });
     const { stdout, stderr, status } = await run('finalize_svg', args);
     expect({ status, stderr, lines: stdout.split('\n').length }).toEqual({ status: 1, stderr: '', lines: 2 });
     expect(stdout.startsWith(line)).toBe(true);
-    expect(existsSync(join(workFolder, 'empty/svg_final/a.svg'))).toBe(true);
+    for (const name of ['empty', 'broken']) {
+      expect(existsSync(join(workFolder, name, 'svg_final/a.svg'))).toBe(true);
+    }
   });
 });

@@ -9,6 +9,7 @@ import { flattenTspanInSvg } from '../finalize/text';
 import { copyTree } from '../shared/files';
 import { listPages } from '../shared/pages';
 import { readArguments, runMain, startCommand } from '../shared/tool';
+import { listXmlFaults } from '../shared/wellFormed';
 
 interface Step {
   name: string;
@@ -114,6 +115,11 @@ function finalizeProject(project: string, enabled: ReadonlySet<string>, isQuiet:
   const pages = listPages(source);
   if (!pages.length) {
     console.log('[ERROR] No SVG files in svg_output');
+    return false;
+  }
+  const faults = listXmlFaults(source, pages);
+  if (faults.length) {
+    for (const fault of faults) console.log(`[ERROR] ${fault}`);
     return false;
   }
   progress(`\n[DIR] Project: ${basename(resolve(project))}\n[FILE] ${pages.length} SVG file(s)\n`);

@@ -4,7 +4,7 @@ import { useSkill } from '../testing';
 const { run, writeFiles } = useSkill();
 
 const page = (content: string, root = 'width="1280" height="720" viewBox="0 0 1280 720"') =>
-  `<svg xmlns="http://www.w3.org/2000/svg" ${root}>${content}</svg>`;
+  `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" ${root}>${content}</svg>`;
 
 /** Checks one page and answers the exit status and the lines of its report. */
 async function check(svg: string, ...args: string[]) {
@@ -18,7 +18,7 @@ const clip = '<clipPath><circle r="9"/></clipPath>';
 
 test('lets a page pass that obeys the rules', async () => {
   const obedient = page(`${clip}<image clip-path="url(#a)" href="R&amp;D.png" width="9" height="9"/>
-    <image href="data:image/png;base64,AA=="/><g fill-opacity=".5" style="opacity:.5"><use data-icon="chunk/home"/></g>
+    <!-- R&D --><text>Q&amp;A &#8212; <![CDATA[R&D]]></text><image href="data:image/png;base64,AA=="/><g fill-opacity=".5" style="opacity:.5"><use data-icon="chunk/home"/></g>
     <text font-family="Inter, 'Microsoft YaHei', sans-serif">${'a'.repeat(99)}</text><text>${'a'.repeat(80)}<tspan>${'a'.repeat(80)}</tspan></text>
     <text style='fill:#333;font-family:"Inter", Arial' stroke-width="2" font-family="sans-serif">A</text>`);
   expect(await check(obedient, '--format', 'ppt169')).toEqual({ status: 0, found: [] });
@@ -56,6 +56,11 @@ test.each([
     svg: '<image href="../images/a.png"/><image xlink:href="../images/a.png"/>',
     error: 'Image file not found: ../images/a.png',
   },
+  {
+    svg: '\n<text>Q &\nA</text>\n<text>&lt;</text>',
+    error: 'No well-formed XML: line 2: a bare "&" must be written "&amp;"',
+  },
+  { svg: '\n<g><text>A</g>', error: 'No well-formed XML: line 2: unexpected close tag.' },
 ])('blocks a page: $error', async ({ svg, error }) => {
   const { status, found } = await check(page(svg));
   expect(status).toBe(1);

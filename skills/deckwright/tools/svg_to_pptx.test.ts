@@ -62,10 +62,18 @@ test('pages become slides in name order, with the notes that belong to them', as
   expect([...(await readParts(`deck/exports/${file}`)).keys()].join()).not.toContain('notes');
 });
 
-test('without pages nothing is made', async () => {
-  writeFiles({ 'bare/notes/total.md': 'A' });
+test.each([
+  { why: 'no page', file: 'notes/total.md', content: 'A', error: 'No SVG files found' },
+  {
+    why: 'a page whose slide would be blank',
+    file: 'svg_output/1.svg',
+    content: '<svg>\n<text>R&D</text></svg>',
+    error: '1.svg is no well-formed XML: line 2: a bare "&" must be written "&amp;"',
+  },
+])('with $why nothing is made', async ({ file, content, error }) => {
+  writeFiles({ [`bare/${file}`]: content });
   const { status, stdout } = await run('svg_to_pptx', ['bare', '-s', 'final']);
-  expect(stdout).toBe('  Warning: svg_final not found, trying svg_output\nError: No SVG files found\n');
+  expect(stdout).toBe(`  Warning: svg_final not found, trying svg_output\nError: ${error}\n`);
   expect(status).toBe(1);
   expect(existsSync(join(workFolder, 'bare/exports'))).toBe(false);
 });

@@ -7,6 +7,7 @@ import { createZip } from '../pptx/zip';
 import { writeWhole } from '../shared/files';
 import { listPages } from '../shared/pages';
 import { type Report, readArguments, runMain, startCommand } from '../shared/tool';
+import { listXmlFaults } from '../shared/wellFormed';
 
 const EMU_PER_PIXEL = 9525;
 
@@ -95,6 +96,11 @@ function main(args: string[]): number {
   const files = listPages(join(projectPath, sourceFolder));
   if (!files.length) {
     console.log('Error: No SVG files found');
+    return 1;
+  }
+  const faults = listXmlFaults(join(projectPath, sourceFolder), files);
+  if (faults.length) {
+    for (const fault of faults) console.log(`Error: ${fault}`);
     return 1;
   }
   const outputPath = values.output ?? join(projectPath, 'exports', presentationFileName(project.name, new Date()));
