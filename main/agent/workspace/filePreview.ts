@@ -3,13 +3,13 @@ import { copyFile, readFile, stat } from 'node:fs/promises';
 import type { FileWritePreview } from '#common/tools';
 import { replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
-import { resolveInWorkspace, validateWritePath } from './workspacePaths';
+import { isNetworkPath, resolveInWorkspace, validateWritePath } from './workspacePaths';
 
 const PREVIEW_MAX_BYTES = 200_000;
 const BINARY_TEST_BYTES = 8192;
 
 /** Nothing for an action that writes no text. */
-export async function previewFileWrite(args: FileOpsArgs, root?: string): Promise<FileWritePreview | undefined> {
+export async function previewFileWrite(args: FileOpsArgs, root: string): Promise<FileWritePreview | undefined> {
   const { action } = args;
   if (action !== 'write' && action !== 'append' && action !== 'write_json') return undefined;
   const newContent = textToWrite(args);
@@ -24,7 +24,7 @@ export async function previewFileWrite(args: FileOpsArgs, root?: string): Promis
   };
   try {
     preview.path = resolveInWorkspace(args.path, root);
-    await addCurrentContent(preview);
+    if (!isNetworkPath(args.path, root)) await addCurrentContent(preview);
   } catch {
     // A target that cannot be looked at is shown as far as it is known.
   }
