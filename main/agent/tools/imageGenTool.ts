@@ -12,6 +12,7 @@ import { listModelProviders } from '#main/models/modelProviders';
 import { getConversation } from '#main/records/conversations';
 import { addMessage } from '#main/records/messages';
 import { isChatRequestCanceled } from '../turn/runningTurns';
+import { keepReplacedFile } from '../workspace/filePreview';
 import { validateWritePath } from '../workspace/workspacePaths';
 import type { ToolContext } from './toolContext';
 
@@ -129,6 +130,7 @@ async function copyToWorkspace(
     const name = output_filename ? output_filename + (extname(stored) || '.png') : basename(stored);
     const target = validateWritePath(join(folder, name), workspace);
     await mkdir(folder, { recursive: true });
+    await keepReplacedFile(target);
     await copyFile(stored, target);
     return target;
   } catch (error) {

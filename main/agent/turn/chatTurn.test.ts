@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
 import type { Bot, BotInput } from '#common/records/bot';
@@ -327,6 +327,9 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   onTestFinished(service.stop);
   const held = service.hold();
   const copy = join(workspacePath(conversation.id), 'images', 'cat (1).png');
+  mkdirSync(dirname(copy), { recursive: true });
+  writeFileSync(copy, 'mine');
+  writeFileSync(`${copy}.bak`, 'older');
   const order = {
     action: 'generate',
     prompt: '一只[猫]\n(坐着)',
@@ -360,6 +363,7 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   held[0]?.();
   await expect.poll(() => window.pushed.at(-1)?.event).toBe('chat:appendMessage');
   expect(readFileSync(copy)).toEqual(PICTURE);
+  expect(['.bak', '.bak2'].map((end) => readFileSync(copy + end, 'utf8'))).toEqual(['older', 'mine']);
   const address = encodeURIComponent(copy).replace('(', '%28').replace(')', '%29');
   expect(stored().at(-1)).toBe(`assistant: ![一只 猫  (坐着)](local-file://img?p=${address})`);
 });
