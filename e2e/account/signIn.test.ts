@@ -125,6 +125,29 @@ test('a registration asks for the agreements and signs in', async () => {
   await page.getByRole('link', { name: '林小满的茶器店' }).waitFor();
 });
 
+test('an agreement keeps its colours and loads nothing by being shown', async () => {
+  const addresses = [
+    'background:url(//a.cn/1)',
+    'background-image:-webkit-image-set("//a.cn/2" 1x)',
+    'background:\\75rl(//a.cn/3)',
+    '--x:\\75rl(//a.cn/4);background:var(--x)',
+    'background:var(--y,url(//a.cn/5))',
+  ];
+  const content = addresses.map((style) => `<p style='color:red;${style}'>字</p>`).join('');
+  const agreements = { privacy: { title: '隐私政策', content } };
+  await cloud.control('PATCH /data', { site_config: { agreements } });
+  await page.evaluate(() => desktop.secrets.remove('cloud_token'));
+  await page.reload();
+  await page.getByRole('button', { name: '没有账号？去注册' }).click();
+  await page.getByRole('button', { name: '《隐私政策》' }).click();
+  const lines = page.getByRole('dialog').getByText('字', { exact: true });
+  await expect.poll(() => lines.count()).toBe(addresses.length);
+  const looks = lines.evaluateAll((all) =>
+    all.map((line) => [line.style.color, getComputedStyle(line).backgroundImage]),
+  );
+  expect(await looks).toEqual(addresses.map(() => ['red', 'none']));
+});
+
 test('the pages follow the back end when it renews the login, and when it loses it', async () => {
   const ask = () =>
     page.evaluate(() => api.llm.invoke('call', 'cloud:default', 'gpt-4o-mini', [{ role: 'user', content: '你好' }]));
