@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -54,9 +54,13 @@ test('a refused sign-in keeps what was typed, an accepted one leads to the chat 
   await page.getByRole('link', { name: '小演' }).waitFor();
 
   await application.stop();
+  const preferences = join(`${userData}-desktop`, 'browser/Default/Preferences');
+  const tellsNobody = '"password_manager_leak_detection":false';
+  writeFileSync(preferences, readFileSync(preferences, 'utf8').replace(`,${tellsNobody}`, '')); // as earlier versions
   await start();
   await page.getByRole('heading', { name: '对话', level: 1 }).waitFor();
   expect(await stored()).not.toMatch(/demo1234|token"/);
+  expect(readFileSync(preferences, 'utf8')).toContain(tellsNobody);
 });
 
 test('a start shows the frame before its scripts have run, but never in place of the login page', async () => {
