@@ -285,7 +285,8 @@ test('pictures and documents travel with a message, small and as text', async ()
   await page.evaluate(() => {
     const dataTransfer = new DataTransfer();
     const names = ['broken.pdf', 'left.zip', 'b.txt', 'c.txt', 'd.txt'];
-    for (const name of names) dataTransfer.items.add(new File(['文字'], name));
+    const inGbk = new Uint8Array([0xce, 0xc4, 0xd7, 0xd6]); // 文字
+    for (const name of names) dataTransfer.items.add(new File([inGbk], name));
     const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
     document.querySelector('[aria-label="编辑消息"]')?.dispatchEvent(drop);
   });

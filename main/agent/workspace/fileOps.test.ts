@@ -38,6 +38,8 @@ test('a model writes, reads, moves and deletes files of its workspace', async ()
   });
   await run({ action: 'append', path: 'out/a.md', content: '!' });
   expect(await run({ action: 'read', path: 'out/a.md' })).toEqual({ content: '你好!', path: inWorkspace('out/a.md') });
+  writeFileSync(inWorkspace('gbk.txt'), Buffer.from('d6d0cec4', 'hex'));
+  expect(await run({ action: 'read', path: 'gbk.txt' })).toMatchObject({ content: '中文' });
   expect(await run({ action: 'append', path: 'new/b.md', content: 'x' })).toMatchObject({
     error: expect.stringContaining('ENOENT'),
   });

@@ -1,6 +1,7 @@
 // What stands between a model and the user's files: a preview to consent to, and a copy of what gets replaced.
 import { constants } from 'node:fs';
 import { copyFile, readFile, stat } from 'node:fs/promises';
+import { decodeText } from '#common/textEncoding';
 import type { FileWritePreview } from '#common/tools';
 import { replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
@@ -41,7 +42,7 @@ async function addCurrentContent(preview: FileWritePreview) {
   if (!found.isFile() || preview.tooLarge) return;
   const bytes = await readFile(preview.path);
   preview.isBinary = bytes.subarray(0, BINARY_TEST_BYTES).includes(0);
-  if (!preview.isBinary) preview.currentContent = bytes.toString();
+  if (!preview.isBinary) preview.currentContent = decodeText(bytes);
 }
 
 /** Keeps a copy beside a file that is about to be replaced. Never stands in the way of the write. */
