@@ -11,6 +11,7 @@ import { appName } from './shell/identity';
 import { useCloudAuthStore } from './shell/stores/cloudAuth';
 import { useSiteConfigStore } from './shell/stores/siteConfig';
 import { useThemeStore } from './shell/stores/theme';
+import { followOpenOrders } from './views/account/payment/openOrders';
 
 document.title = appName;
 refuseStrayFiles();
@@ -22,6 +23,7 @@ useThemeStore();
 void useSiteConfigStore().fetch();
 await restoreCloudToken();
 useCloudAuthStore().init();
+followOpenOrders();
 await router.isReady();
 await nextTick();
 performance.mark('drawn');

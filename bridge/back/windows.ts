@@ -2,10 +2,11 @@
 
 import type { WebSocket } from 'ws';
 import { messageOf } from '#common/errors';
-import { createReceiver, createSender, Kind, type Message } from '#common/protocol/channel';
+import { CONNECTION_LOST, createReceiver, Kind, type Message } from '#common/protocol/channel';
 import type { PushEvents } from '#common/protocol/events';
 import { type AskingWindow, isWindowOperation, type Operation, type PageServices } from '#common/protocol/operations';
 import type { Visitor } from './access';
+import { createOutlet, type Outlet } from './outlet';
 
 type OperationTable = Record<string, Record<string, Operation>>;
 
@@ -15,7 +16,9 @@ const TAB_GONE_AFTER_MS = 10_000;
 interface Page {
   /** Differs for every load of the page. */
   load: string;
-  send(message: Message): void;
+  /** The calls that run for it */
+  running: Set<number>;
+  outlet: Outlet;
 }
 
 export interface ConnectedWindow extends AskingWindow {
@@ -36,6 +39,7 @@ export function createWindow(
   whenClosed: () => void,
 ): ConnectedWindow {
   let page: Page | undefined;
+  let socket: WebSocket | undefined;
   let closed = false;
   let gone: NodeJS.Timeout | undefined;
   let asked = 0;
@@ -61,13 +65,29 @@ export function createWindow(
     );
   }
 
+  /** The same load of the page may come back over another socket: a computer's sleep cuts the one it had. */
+  function greet(load: string, over: WebSocket, waitingFor: number[]): Page {
+    if (page && page.load !== load) pageLeft();
+    if (page?.load !== load) page = { load, running: new Set(), outlet: createOutlet() };
+    page.outlet.connect(over);
+    // What neither runs nor was kept has never arrived, or its reply went with the socket.
+    const lost = waitingFor.filter((call) => !page?.running.has(call));
+    for (const call of lost) page.outlet.send([Kind.reply, call, false, CONNECTION_LOST]);
+    return page;
+  }
+
   function receive(from: Page, message: Message) {
     const [kind, ...rest] = message;
     if (kind === Kind.call) {
       const [call, channel, args] = rest as [number, string, unknown[]];
+      const reply = (succeeded: boolean, result: unknown) => {
+        from.running.delete(call);
+        if (from === page) from.outlet.send([Kind.reply, call, succeeded, result]);
+      };
+      from.running.add(call);
       serve(channel, args).then(
-        (result) => from.send([Kind.reply, call, true, result]),
-        (error) => from.send([Kind.reply, call, false, messageOf(error)]),
+        (result) => reply(true, result),
+        (error) => reply(false, messageOf(error)),
       );
     } else if (kind === Kind.oneWay) {
       const [channel, args] = rest as [string, unknown[]];
@@ -85,13 +105,13 @@ export function createWindow(
     id,
     kind,
     push<Name extends keyof PushEvents>(event: Name, payload: PushEvents[Name]) {
-      page?.send([Kind.push, event, payload]);
+      page?.outlet.send([Kind.push, event, payload]);
     },
     ask<Name extends keyof PageServices>(service: Name, ...args: Parameters<PageServices[Name]>) {
       return new Promise<Awaited<ReturnType<PageServices[Name]>>>((resolve, reject) => {
         if (!page) return reject(new Error('The page has gone'));
         answers.set(++asked, { resolve: resolve as (value: unknown) => void, reject });
-        page.send([Kind.ask, asked, service, args]);
+        page.outlet.send([Kind.ask, asked, service, args]);
       });
     },
     isClosed: () => closed,
@@ -99,26 +119,27 @@ export function createWindow(
       leaving.add(run);
       return () => leaving.delete(run);
     },
-    connect(socket, load) {
+    connect(connection, load) {
       clearTimeout(gone);
-      if (page && page.load !== load) pageLeft();
-      const connected: Page = { load, send: sendOver(socket) };
-      page = connected;
-      const accept = createReceiver((message) => receive(connected, message));
-      socket.on('message', (data) => {
+      socket?.terminate(); // what it still brings would count as lost
+      socket = connection;
+      let from: Page | undefined;
+      const accept = createReceiver((message) => {
+        if (from) receive(from, message);
+        else from = greet(load, connection, message[1] as number[]);
+      });
+      connection.on('message', (data) => {
         try {
           accept(data as Buffer);
         } catch (error) {
           console.error(`[bridge] unreadable message: ${messageOf(error)}`);
-          socket.close();
+          connection.close();
         }
       });
-      socket.on('error', () => socket.terminate());
-      socket.on('close', () => {
-        if (page !== connected) return;
-        page = { load, send() {} }; // between two loads there is nobody to hear
+      connection.on('error', () => connection.terminate());
+      connection.on('close', () => {
         // The desktop layer tells when our own window closes; a tab can only fall silent.
-        if (kind === 'tab') gone = setTimeout(window.close, TAB_GONE_AFTER_MS).unref();
+        if (socket === connection && kind === 'tab') gone = setTimeout(window.close, TAB_GONE_AFTER_MS).unref();
       });
     },
     close() {
@@ -131,49 +152,4 @@ export function createWindow(
     },
   };
   return window;
-}
-
-/**
- * Pushes keep their order, and no reply overtakes a push that was sent before it. A large reply goes its own way,
- * so that what comes later need not wait for it.
- */
-function sendOver(socket: WebSocket): (message: Message) => void {
-  let room: Promise<void> = Promise.resolve();
-  const send = createSender({
-    send(bytes) {
-      if (socket.readyState !== socket.OPEN) return;
-      room = new Promise((done) => socket.send(bytes, () => done()));
-    },
-    drained: () => room,
-  });
-  let pushes: Promise<void> | undefined;
-
-  function sendNow(message: Message): Promise<void> | undefined {
-    const [kind, call] = message;
-    const failed = (error: unknown) => {
-      if (kind === Kind.reply) send([Kind.reply, call, false, messageOf(error)]);
-      else console.error(`[bridge] a push was dropped: ${messageOf(error)}`);
-    };
-    try {
-      return send(message)?.catch(failed);
-    } catch (error) {
-      failed(error);
-    }
-  }
-
-  return (message) => {
-    const isPush = message[0] === Kind.push;
-    if (!pushes) {
-      const sending = sendNow(message);
-      if (isPush && sending) waitFor(sending);
-    } else if (isPush) waitFor(pushes.then(() => sendNow(message)));
-    else pushes.then(() => void sendNow(message));
-  };
-
-  function waitFor(sending: Promise<void>) {
-    pushes = sending;
-    sending.then(() => {
-      if (pushes === sending) pushes = undefined;
-    });
-  }
 }

@@ -1,24 +1,15 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { createConnections } from '#bridge/back/connections';
+import type { AskingWindow } from '#common/protocol/operations';
 import { connect } from './connection';
 
-class Socket {
-  static all: Socket[] = [];
-  bufferedAmount = 0;
-  sent = 0;
-  onopen = () => {};
-  onclose = (_event: { code: number }) => {};
-  constructor() {
-    Socket.all.push(this);
-  }
-  send() {
-    this.sent++;
-  }
-}
+const EVENT = 'chat:titleUpdated';
+const services = { prompt: () => null, writeClipboardImage: async () => {} };
 
 beforeEach(() => {
-  vi.useFakeTimers();
-  vi.stubGlobal('WebSocket', Socket);
-  vi.stubGlobal('location', { host: 'localhost' });
   vi.stubGlobal('sessionStorage', { getItem: () => 'window', setItem() {} });
 });
 afterEach(() => {
@@ -26,26 +17,97 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a broken connection fails the calls under way, and the next ones go out over a new connection or fail too', async () => {
-  const { call } = connect({ prompt: () => null, writeClipboardImage: async () => {} }, 'instance');
-  const [first] = Socket.all as [Socket];
-  first.onopen();
-  const underWay = call('a:b', []);
-  first.onclose({ code: 1006 });
-  await expect(underWay).rejects.toThrow('与后台的连接已断开');
+/** Both ends of the channel over real sockets, and a hand on the page's present one. */
+async function startBothEnds(operations: Record<string, (...args: never[]) => unknown>) {
+  let window: AskingWindow | undefined;
+  const connections = createConnections({
+    instance: 'instance',
+    operations: () => ({ test: operations }),
+    enter: (_channel: string, run: () => unknown) => run(),
+    windowOpened(opened: AskingWindow) {
+      window = opened;
+    },
+  } as unknown as Parameters<typeof createConnections>[0]);
+  const http = createServer().on('upgrade', (request, socket, head) =>
+    connections.accept(request, socket, head, 'window'),
+  );
+  await new Promise<void>((done) => http.listen(0, '127.0.0.1', done));
+  const sockets: WebSocket[] = [];
+  class PageSocket extends WebSocket {
+    constructor(address: string) {
+      super(address);
+      sockets.push(this);
+    }
+  }
+  vi.stubGlobal('WebSocket', PageSocket);
+  vi.stubGlobal('location', { host: `127.0.0.1:${(http.address() as AddressInfo).port}` });
+  const page = connect(services, 'instance');
+  return {
+    ...page,
+    push: (payload: unknown) => window?.push(EVENT, payload as never),
+    socket: () => sockets.at(-1) as WebSocket,
+    async end() {
+      connections.closeWindows('window');
+      vi.stubGlobal('WebSocket', class {}); // no new connection
+      for (const socket of sockets) socket.terminate();
+      await new Promise((done) => http.close(done));
+    },
+  };
+}
 
-  const later = call('a:b', []);
-  later.catch(() => {});
-  await vi.advanceTimersToNextTimerAsync();
-  const second = Socket.all[1] as Socket;
-  second.onopen();
-  await vi.advanceTimersByTimeAsync(0);
-  expect([first.sent, second.sent]).toEqual([1, 1]);
+test('a call outlives a cut: its pushes and reply are kept and come in their order, and it runs once', async () => {
+  let finish = (_result: string) => {};
+  const work = vi.fn(() => new Promise<string>((done) => (finish = done)));
+  const echo = vi.fn((text: string) => text);
+  const both = await startBothEnds({ work, echo });
+  const heard: unknown[] = [];
+  both.listen(EVENT, (payload) => heard.push(payload));
+  const underWay = both.call('test:work', []).then((result) => heard.push(result));
+  await vi.waitFor(() => expect(work).toHaveBeenCalled());
 
-  second.onclose({ code: 1006 });
-  const inVain = call('a:b', []);
-  inVain.catch(() => {});
-  await vi.advanceTimersToNextTimerAsync();
-  Socket.all[2]?.onclose({ code: 1006 });
-  await expect(inVain).rejects.toThrow('与后台的连接已断开');
+  const cut = both.socket();
+  cut.terminate();
+  await new Promise((done) => cut.once('close', done));
+  const whileCut = both.call('test:echo', ['asked while cut']);
+  both.push('first');
+  both.push('second');
+  finish('the reply');
+  await underWay;
+  expect(await whileCut).toBe('asked while cut');
+  expect(heard).toEqual(['first', 'second', 'the reply']);
+  expect([work, echo].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+
+  // A call that never arrives must not wait for ever, nor be carried out later.
+  const socket = both.socket();
+  socket.send = () => {};
+  const lost = both.call('test:echo', ['lost']);
+  socket.terminate();
+  await expect(lost).rejects.toThrow('与后台的连接已断开');
+  expect(echo).toHaveBeenCalledTimes(1);
+  await both.end();
+});
+
+test('failing attempts to connect fail no call, until the back end has clearly gone', async () => {
+  class Socket {
+    static all: Socket[] = [];
+    onclose = (_event: { code: number }) => {};
+    constructor() {
+      Socket.all.push(this);
+    }
+  }
+  vi.useFakeTimers();
+  vi.stubGlobal('WebSocket', Socket);
+  vi.stubGlobal('location', { host: 'localhost' });
+  const failed = vi.fn();
+  connect(services, 'instance').call('a:b', []).catch(failed);
+  const failAttempts = async (count: number) => {
+    for (let attempt = 0; attempt < count; attempt++) {
+      Socket.all.at(-1)?.onclose({ code: 1006 });
+      await vi.advanceTimersToNextTimerAsync();
+    }
+  };
+  await failAttempts(500);
+  expect(failed).not.toHaveBeenCalled();
+  await failAttempts(100);
+  expect(failed).toHaveBeenCalledWith(new Error('与后台的连接已断开'));
 });

@@ -2,7 +2,7 @@
 
 import { messageOf } from '#common/errors';
 import { OTHER_INSTANCE } from '#common/protocol/boot';
-import { createReceiver, createSender, Kind, type Message } from '#common/protocol/channel';
+import { CONNECTION_LOST, createReceiver, createSender, Kind, type Message } from '#common/protocol/channel';
 import type { PageServices } from '#common/protocol/operations';
 
 type Listener = (payload: unknown) => void;
@@ -10,6 +10,11 @@ type Listener = (payload: unknown) => void;
 /** How much may wait in the socket before the next piece of a large message is added. */
 const WAITING_LIMIT = 4 * 1024 * 1024;
 const RECONNECT_PAUSE_MS = 500;
+/**
+ * After so many in a row, the back end has gone. Attempts are counted, not time, since an attempt may fail while the
+ * computer falls asleep.
+ */
+const ATTEMPTS = 600;
 
 export interface Connection {
   call(channel: string, args: unknown[]): Promise<unknown>;
@@ -28,17 +33,19 @@ function windowId(): string {
 }
 
 export function connect(services: PageServices, instance: string): Connection {
+  /** The calls that have gone out, by id */
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  /** What goes out with the next connection */
+  let held: { resolve(): void; reject(error: Error): void }[] = [];
   const listeners = new Map<string, Set<{ run: Listener }>>();
   const address = `ws://${location.host}/bridge?window=${windowId()}&load=${crypto.randomUUID()}&instance=${instance}`;
   let calls = 0;
   let isOpen = false;
+  let failures = 0;
   let send: (message: Message) => Promise<void> | undefined;
-  /** The present attempt to connect. */
-  let opened = open();
-  opened.catch(() => {});
+  open();
 
-  function open(): Promise<void> {
+  function open() {
     const socket = new WebSocket(address);
     socket.binaryType = 'arraybuffer';
     const receiveBytes = createReceiver(receive);
@@ -50,29 +57,37 @@ export function connect(services: PageServices, instance: string): Connection {
         while (socket.bufferedAmount > WAITING_LIMIT && socket.readyState === socket.OPEN);
       },
     });
-    return new Promise((resolve, reject) => {
-      socket.onopen = () => {
-        isOpen = true;
-        resolve();
-      };
-      socket.onclose = ({ code }) => {
-        if (code === OTHER_INSTANCE) return location.reload();
-        isOpen = false;
-        const lost = new Error('与后台的连接已断开');
-        reject(lost);
-        for (const call of waiting.values()) call.reject(lost);
-        waiting.clear();
-        opened = new Promise((done) => setTimeout(done, RECONNECT_PAUSE_MS)).then(open);
-        opened.catch(() => {});
-      };
-    });
+    socket.onopen = () => {
+      isOpen = true;
+      failures = 0;
+      send([Kind.hello, [...waiting.keys()]]);
+      for (const { resolve } of held.splice(0)) resolve();
+    };
+    socket.onclose = ({ code }) => {
+      if (code === OTHER_INSTANCE) return location.reload();
+      isOpen = false;
+      failures++;
+      if (failures >= ATTEMPTS) giveUp();
+      setTimeout(open, RECONNECT_PAUSE_MS);
+    };
   }
+
+  function giveUp() {
+    for (const { reject } of [...waiting.values(), ...held]) reject(new Error(CONNECTION_LOST));
+    waiting.clear();
+    held = [];
+  }
+
+  const connected = () => new Promise<void>((resolve, reject) => held.push({ resolve, reject }));
 
   async function answer(call: number, service: keyof PageServices, args: unknown[]) {
     try {
       const run = services[service] as (...all: unknown[]) => unknown;
-      await send([Kind.answer, call, true, await run(...args)]);
+      const result = await run(...args);
+      if (!isOpen) await connected();
+      await send([Kind.answer, call, true, result]);
     } catch (error) {
+      if (!isOpen) await connected();
       await send([Kind.answer, call, false, messageOf(error)]);
     }
   }
@@ -116,13 +131,13 @@ export function connect(services: PageServices, instance: string): Connection {
           }
         };
         if (isOpen) start();
-        else opened.then(start, reject);
+        else connected().then(start, reject);
       });
     },
     sendOneWay(channel, args) {
       const start = () => void send([Kind.oneWay, channel, args]);
       if (isOpen) start();
-      else opened.then(start, () => {});
+      else connected().then(start, () => {});
     },
     listen(event, run) {
       const entry = { run };

@@ -4,6 +4,9 @@ import { Encoder } from 'cbor-x/index-no-eval';
 /** The largest message, all its pieces together. */
 export const MESSAGE_LIMIT = 256 * 1024 * 1024;
 
+/** What a call fails with whose reply can't come any more */
+export const CONNECTION_LOST = '与后台的连接已断开';
+
 /** A text or byte buffer above this size travels ahead of its message in pieces, between which other messages pass. */
 const PIECE_SIZE = 512 * 1024;
 
@@ -64,6 +67,13 @@ function takeOut(value: unknown, path: Path, taken: { path: Path; value: Large }
   return copy ?? value;
 }
 
+/** A message as one piece, whatever its size. */
+export function pack(message: Message): Uint8Array {
+  const bytes = codec.encode([WHOLE, message]);
+  if (bytes.length > MESSAGE_LIMIT) throw new TooLarge();
+  return bytes;
+}
+
 function* piecesOf(value: Large): Generator<Large> {
   let start = 0;
   while (start < value.length) {
@@ -105,9 +115,7 @@ export function createSender(wire: Wire): (message: Message) => Promise<void> | 
     const large: { path: Path; value: Large }[] = [];
     const rest = takeOut(message, [], large);
     if (large.length) return sendInPieces(rest, large);
-    const bytes = codec.encode([WHOLE, rest]);
-    if (bytes.length > MESSAGE_LIMIT) throw new TooLarge();
-    wire.send(bytes);
+    wire.send(pack(message));
   };
 }
 
@@ -170,4 +178,6 @@ export const Kind = {
   ask: 4,
   /** page → back end: id, succeeded, result or message */
   answer: 5,
+  /** page → back end, first over every connection: the ids of the calls that it still waits for */
+  hello: 6,
 } as const;

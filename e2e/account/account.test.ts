@@ -154,6 +154,32 @@ test('a top-up credits what the page announced', async () => {
   await button('关闭').last().click();
 });
 
+test('a payment is booked although its dialog has gone, also after a start', async () => {
+  await openAddress(page, '/recharge');
+  const balances = page.getByRole('link', { name: /金币/ });
+  const openOrder = async () => {
+    await page.getByRole('button', { name: '¥30.00' }).click();
+    await dialog().getByText('微信/支付宝').click();
+    const polled = await page.waitForRequest(/tianque-sync$/);
+    return polled.url().split('/').at(-2) as string;
+  };
+  const pay = (orderNo: string) => fetch(`${running.cloud.url}/pay/${orderNo}`, { method: 'POST' });
+
+  const cancelled = await openOrder();
+  await button('取消订单').click();
+  await pay(cancelled);
+  await page.getByText('支付成功').waitFor();
+  await sees(balances, '积分 702.50');
+  await button('关闭').last().click();
+
+  const left = await openOrder();
+  await button('关闭').first().click();
+  await page.reload();
+  await pay(left);
+  await page.getByText('支付成功').waitFor();
+  await sees(balances, '积分 852.50');
+});
+
 test('a reseller reads the channel by month, filter and page; what fails says so', async () => {
   await refuse('/api/client/oem-channel/*');
   await openAddress(page, '/oem-channel');

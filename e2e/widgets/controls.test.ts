@@ -90,6 +90,20 @@ test('a question waits for its answer, and a held key answers nothing', async ()
   await page.getByText('什么也没有删除').waitFor();
 });
 
+test('a double click counts once, but on a pager twice', async () => {
+  const { page, show } = widgets;
+  await show('controls');
+  const number = page.getByLabel('页码');
+  const before = Number(await number.inputValue());
+  await page.getByRole('button', { name: '下一页' }).dblclick();
+  expect(Number(await number.inputValue())).toBe(before + 2);
+  const notices = page.getByRole('button', { name: '角落通知' }); // each click shows or hides them
+  await notices.dblclick();
+  await page.getByText('注册成功').waitFor();
+  await notices.click(); // by itself it counts
+  await page.getByText('注册成功').waitFor({ state: 'detached' });
+});
+
 test('a dialog that fades out lets presses through to the page', async () => {
   const { page, show } = widgets;
   await show('controls');

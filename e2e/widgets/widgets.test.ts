@@ -51,6 +51,37 @@ test('edits go out at once where the host wants them, and Enter submits', async 
   expect(await events()).toMatch(/submit 你好\n$/);
 });
 
+test('a press beside the editor hands over its text, and closes nothing', async () => {
+  const { page } = widgets;
+  const box = page.getByTestId('plain').getByRole('textbox');
+  await box.click();
+  const typed = async (text: string) => {
+    await editor().fill(text);
+    await page.getByRole('heading', { name: '就地编辑' }).click();
+    return box.inputValue();
+  };
+  expect(await typed('远山')).toBe('远山');
+  expect(await typed('字'.repeat(61))).toBe('远山');
+  await page.getByRole('button', { name: '取消' }).click();
+  expect(await box.inputValue()).toBe('远山');
+
+  for (const [opener, panel] of [
+    ['在对话框里', '编辑人格'],
+    ['在弹出面板里', '在弹出面板里'],
+  ] as const) {
+    await page.getByRole('button', { name: opener }).click();
+    const beneath = page.getByRole('dialog', { name: panel });
+    await beneath.getByRole('textbox').click();
+    const large = page.getByRole('dialog', { name: '编辑提示词' });
+    await large.getByRole('textbox').fill(panel);
+    await page.mouse.click(5, 5);
+    expect(await beneath.getByRole('textbox').inputValue()).toBe(panel);
+    await large.getByRole('button', { name: '取消' }).click();
+    await page.mouse.click(5, 5);
+    await beneath.waitFor({ state: 'detached' });
+  }
+});
+
 test('the editor moves by its header, never out of reach, and works inside a dialog', async () => {
   const { page } = widgets;
   await page.getByRole('button', { name: '在对话框里' }).click();

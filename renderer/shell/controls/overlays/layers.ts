@@ -16,7 +16,7 @@ interface LayerOptions {
   returnFocusTo?: () => HTMLElement | null | undefined;
   /** Called for Escape while this is the topmost layer. Without it the key does nothing. */
   onEscape?: () => void;
-  /** Called for a click on the layer's own element, the free space around its panel. */
+  /** Called for a click on the layer's own element, the free space around its panel, while nothing lies above it. */
   onOutsideClick?: () => void;
 }
 
@@ -33,6 +33,8 @@ let lastFocused: Element | null = null;
 function rememberFocus({ target }: FocusEvent) {
   if (target instanceof Element && !target.closest('[role="menu"]')) lastFocused = target;
 }
+
+const topmost = () => layers.findLast(({ options }) => !options.onTop);
 
 function updateInert() {
   const highestModal = layers.findLastIndex((layer) => layer.options.modal);
@@ -63,7 +65,8 @@ function open(element: HTMLElement, options: LayerOptions) {
     pressedOutside = event.target === element;
   });
   element.addEventListener('click', (event) => {
-    if (pressedOutside && event.target === element) options.onOutsideClick?.();
+    if (!pressedOutside || event.target !== element) return;
+    if (options.onTop || topmost()?.element === element) options.onOutsideClick?.();
   });
   // The press that opened the layer may still be held: its repeats must not press what the focus moves to.
   element.addEventListener('keydown', (event) => {
@@ -92,6 +95,10 @@ function close(element: HTMLElement) {
   if (focusIsLost && next instanceof HTMLElement) next.focus({ preventScroll: true });
 }
 
+/** For a popup: whether a layer that was opened from inside it still stands. */
+export const isBeneathLayer = (zIndex: number) =>
+  layers.some(({ element, options }) => !options.onTop && Number(element.style.zIndex) > zIndex);
+
 function isBeneathPopup(element: HTMLElement) {
   const popups = [...document.querySelectorAll<HTMLElement>('.ui-popup')];
   return popups.some((popup) => Number(popup.style.zIndex) > Number(element.style.zIndex));
@@ -100,7 +107,7 @@ function isBeneathPopup(element: HTMLElement) {
 function closeOnEscape(event: KeyboardEvent) {
   if (event.key !== 'Escape' || event.repeat || event.defaultPrevented || event.isComposing) return;
   const focused = layers.find(({ element, options }) => options.onTop && element.contains(event.target as Node));
-  const layer = focused ?? layers.findLast(({ options }) => !options.onTop);
+  const layer = focused ?? topmost();
   if (!layer || isBeneathPopup(layer.element)) return; // an open menu or list closes by itself
   event.stopPropagation();
   layer.options.onEscape?.();

@@ -1,6 +1,7 @@
 // The ways to pay, in the order in which they are offered.
 import type { PaymentOrder } from '#common/cloud/store';
 import { cloudClient, type RechargeRequest } from '#shell/cloud/endpoints';
+import { remembered, syncOrder } from './openOrders';
 
 export interface Channel {
   key: 'wechat' | 'tianque';
@@ -29,10 +30,9 @@ export const CHANNELS: [Channel, Channel] = [
     key: 'tianque',
     title: '微信/支付宝',
     scanHint: '微信 / 支付宝 / 云闪付 / 数字人民币 扫码支付',
-    buy: cloudClient.createTianqueOrder,
-    upgrade: cloudClient.upgradePlanTianque,
-    recharge: cloudClient.createRechargeOrderTianque,
-    // The aggregator sends the cloud no notice: this call is what brings a payment into the order.
-    query: cloudClient.syncTianqueOrder,
+    buy: remembered(cloudClient.createTianqueOrder),
+    upgrade: remembered(cloudClient.upgradePlanTianque),
+    recharge: remembered(cloudClient.createRechargeOrderTianque),
+    query: syncOrder,
   },
 ];

@@ -14,6 +14,7 @@ import {
   shallowRef,
   toRefs,
   watch,
+  watchEffect,
 } from 'vue';
 import type { PaymentOrder } from '#common/cloud/store';
 import { messageOf } from '#common/errors';
@@ -21,6 +22,7 @@ import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
 import { CHANNELS, type Channel } from './channels';
 import { useCountdown } from './countdown';
+import { polledOrders, tellPayment } from './openOrders';
 
 const POLL_MS = 2000;
 const CLOSE_MS = 2500;
@@ -151,6 +153,7 @@ export function useOrderMachine({ visible, purchase, onPaid }: OrderOptions) {
   function announcePayment(orderNo: string) {
     if (paidOrders.has(orderNo) || !account.isLoggedIn) return;
     paidOrders.add(orderNo);
+    if (!isShown(orderNo)) tellPayment();
     void account.fetchCloudData();
     onPaid();
   }
@@ -219,6 +222,12 @@ export function useOrderMachine({ visible, purchase, onPaid }: OrderOptions) {
     void ensureOrder();
   }
 
+  watchEffect((onCleanup) => {
+    const orderNo = polling.isActive.value && pendingOrderNo();
+    if (!orderNo) return;
+    polledOrders.add(orderNo);
+    onCleanup(() => polledOrders.delete(orderNo));
+  });
   watch(visible, (isVisible) => (isVisible ? ensureOrder() : clear()), { immediate: true });
   onScopeDispose(clear);
 
