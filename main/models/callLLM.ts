@@ -5,7 +5,7 @@ import { isCloudProvider } from '#common/cloud/modelKey';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { FunctionDef } from '#common/records/skill';
-import { getAllowCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
+import { requireCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
 import { getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';
 import { AbortedError, isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
 import { bearerHeader, withoutSecrets } from '#main/core/http';
@@ -56,7 +56,7 @@ function findRoute(providerId: string, modelId: string): Route {
     const { pureModelId, cloudModelId } = resolveCloudModelId(modelId, 'chat', 'vision');
     return { url: `${getCloudGatewayUrl()}/chat/completions`, key: token, model: pureModelId, cloudModelId };
   }
-  if (!getAllowCustomProvider()) throw new Error('Custom provider is disabled by admin');
+  requireCustomProvider();
   const { api_base, api_key } = getProviderConfig(providerId);
   return { url: `${normalizeApiBase(api_base)}/chat/completions`, key: api_key, model: modelId };
 }
