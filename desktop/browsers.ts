@@ -1,11 +1,12 @@
 // Finds the Chromium-family browsers of this machine and starts one that can be steered.
 
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { messageOf } from '#common/errors';
+import { membersOf, parseRecord } from '#common/loose';
 import { connectDevTools, type DevTools } from './devtools';
 
 const ON_PATH = [
@@ -58,13 +59,23 @@ function isProgram(path: string): boolean {
   }
 }
 
-/** The browser would offer to save the sign-in's password outside the protected storage. */
+/**
+ * The browser would offer to save passwords outside the protected storage, and ask its maker about each one that is
+ * entered, keys of model services too.
+ */
 function prepareProfile(profile: string) {
   const preferences = join(profile, 'Default', 'Preferences');
-  if (existsSync(preferences)) return;
+  const held = existsSync(preferences) ? (parseRecord(readFileSync(preferences, 'utf8')) ?? {}) : {};
+  const heldProfile = membersOf(held.profile);
+  if (heldProfile.password_manager_leak_detection === false) return;
   mkdirSync(join(profile, 'Default'), { recursive: true });
-  const settings = { credentials_enable_service: false, profile: { password_manager_enabled: false } };
-  writeFileSync(preferences, JSON.stringify(settings));
+  const settings = {
+    ...held,
+    credentials_enable_service: false,
+    profile: { ...heldProfile, password_manager_enabled: false, password_manager_leak_detection: false },
+  };
+  writeFileSync(`${preferences}.new`, JSON.stringify(settings));
+  renameSync(`${preferences}.new`, preferences);
 }
 
 async function start(program: string, profile: string, args: string[]): Promise<RunningBrowser> {
@@ -84,7 +95,7 @@ async function start(program: string, profile: string, args: string[]): Promise<
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
       '--hide-crash-restore-bubble',
-      '--disable-features=Translate',
+      '--disable-features=Translate,AutofillServerCommunication',
       '--lang=zh-CN',
       '--accept-lang=zh-CN,zh,en',
       ...args,

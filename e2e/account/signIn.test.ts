@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -54,9 +54,13 @@ test('a refused sign-in keeps what was typed, an accepted one leads to the chat 
   await page.getByRole('link', { name: '小演' }).waitFor();
 
   await application.stop();
+  const preferences = join(`${userData}-desktop`, 'browser/Default/Preferences');
+  const tellsNobody = '"password_manager_leak_detection":false';
+  writeFileSync(preferences, readFileSync(preferences, 'utf8').replace(`,${tellsNobody}`, '')); // as earlier versions
   await start();
   await page.getByRole('heading', { name: '对话', level: 1 }).waitFor();
   expect(await stored()).not.toMatch(/demo1234|token"/);
+  expect(readFileSync(preferences, 'utf8')).toContain(tellsNobody);
 });
 
 test('a start shows the frame before its scripts have run, but never in place of the login page', async () => {
@@ -123,6 +127,29 @@ test('a registration asks for the agreements and signs in', async () => {
   await page.getByRole('checkbox').check();
   await page.getByRole('button', { name: '注册' }).click();
   await page.getByRole('link', { name: '林小满的茶器店' }).waitFor();
+});
+
+test('an agreement keeps its colours and loads nothing by being shown', async () => {
+  const addresses = [
+    'background:url(//a.cn/1)',
+    'background-image:-webkit-image-set("//a.cn/2" 1x)',
+    'background:\\75rl(//a.cn/3)',
+    '--x:\\75rl(//a.cn/4);background:var(--x)',
+    'background:var(--y,url(//a.cn/5))',
+  ];
+  const content = addresses.map((style) => `<p style='color:red;${style}'>字</p>`).join('');
+  const agreements = { privacy: { title: '隐私政策', content } };
+  await cloud.control('PATCH /data', { site_config: { agreements } });
+  await page.evaluate(() => desktop.secrets.remove('cloud_token'));
+  await page.reload();
+  await page.getByRole('button', { name: '没有账号？去注册' }).click();
+  await page.getByRole('button', { name: '《隐私政策》' }).click();
+  const lines = page.getByRole('dialog').getByText('字', { exact: true });
+  await expect.poll(() => lines.count()).toBe(addresses.length);
+  const looks = lines.evaluateAll((all) =>
+    all.map((line) => [line.style.color, getComputedStyle(line).backgroundImage]),
+  );
+  expect(await looks).toEqual(addresses.map(() => ['red', 'none']));
 });
 
 test('the pages follow the back end when it renews the login, and when it loses it', async () => {

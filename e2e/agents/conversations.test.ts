@@ -126,13 +126,13 @@ test('a command waits for consent on whatever page the user is, and its steps st
         }).observe(document.body, { childList: true, subtree: true });
       }),
   );
-  await input().fill('/tool run_command {"command": "echo 你好 > a.txt && sleep 30"}');
+  await input().fill('/tool run_command {"command": "echo 你好 > a.txt && sleep 30 #\u202e"}');
   await button('添加附件').click();
   await page.getByRole('menuitem').last().click(); // a modal dialog out of a menu lies higher than others
   await page.getByRole('dialog', { name: '从图库选择' }).waitFor();
   await page.locator('[aria-label="发送"]').dispatchEvent('click');
   const request = page.getByRole('dialog', { name: '调用工具确认' });
-  await request.getByText('echo 你好 > a.txt && sleep 30').waitFor();
+  await request.getByText('echo 你好 > a.txt && sleep 30 #\\u202e').waitFor();
   expect(await isReadyAtOnce).toBe(false);
   const levels = await page
     .locator('.ui-dialog-layer')
@@ -285,7 +285,8 @@ test('pictures and documents travel with a message, small and as text', async ()
   await page.evaluate(() => {
     const dataTransfer = new DataTransfer();
     const names = ['broken.pdf', 'left.zip', 'b.txt', 'c.txt', 'd.txt'];
-    for (const name of names) dataTransfer.items.add(new File(['文字'], name));
+    const inGbk = new Uint8Array([0xce, 0xc4, 0xd7, 0xd6]); // 文字
+    for (const name of names) dataTransfer.items.add(new File([inGbk], name));
     const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
     document.querySelector('[aria-label="编辑消息"]')?.dispatchEvent(drop);
   });

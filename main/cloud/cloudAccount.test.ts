@@ -2,14 +2,16 @@ import { expect, test } from 'vitest';
 import type { CloudModel } from '#common/cloud/account';
 import {
   getAllowCustomEmbedding,
-  getAllowCustomProvider,
   getCloudEmbeddingState,
+  requireCustomMattingProvider,
+  requireCustomProvider,
   resolveCloudModelId,
   setCloudEmbeddingModels,
   setCloudModels,
   setCloudPermissions,
   setPreferredCloudEmbeddingModel,
 } from './cloudAccount';
+import { setCloudToken } from './cloudLogin';
 
 const model = (id: number, model_id: string, provider_name: string, type: CloudModel['type'] = 'chat'): CloudModel => ({
   id,
@@ -37,7 +39,8 @@ test('a model key names the exact cloud record, or none where it could mean seve
 
 test('rights merge key by key; the preferred embedding model counts only while it is offered', () => {
   setCloudPermissions({ allow_custom_provider: true });
-  expect([getAllowCustomProvider(), getAllowCustomEmbedding()]).toEqual([true, true]);
+  requireCustomProvider();
+  expect(getAllowCustomEmbedding()).toBe(true);
   setCloudEmbeddingModels([
     { id: 1, model_id: 'e1', name: 'E1' },
     { id: 2, model_id: 'e2', name: 'E2' },
@@ -46,4 +49,16 @@ test('rights merge key by key; the preferred embedding model counts only while i
   expect(getCloudEmbeddingState()).toMatchObject({ preferred: 'e2', active: 'e2' });
   setPreferredCloudEmbeddingModel('gone');
   expect(getCloudEmbeddingState()).toMatchObject({ preferred: 'gone', active: 'e1' });
+});
+
+test('a missing right is the admin’s doing only once the rights of this login are known', () => {
+  for (const token of ['first', 'second']) {
+    setCloudPermissions({ allow_custom_provider: false }); // as a sign-out leaves them
+    setCloudToken(token);
+    expect(requireCustomProvider).toThrow('无法连接云端');
+    expect(requireCustomMattingProvider).toThrow('无法连接云端');
+    setCloudPermissions({ allow_custom_provider: false });
+    expect(requireCustomProvider).toThrow('disabled by admin');
+    setCloudToken(null);
+  }
 });

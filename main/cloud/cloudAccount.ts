@@ -1,6 +1,7 @@
 // What the pages push about the signed-in account: its rights, its models and its embedding models.
 import { type CloudModel, type CloudPermissions, DEFAULT_PERMISSIONS } from '#common/cloud/account';
 import { splitCloudModelKey } from '#common/cloud/modelKey';
+import { getCloudToken, isOfCurrentLogin } from './cloudLogin';
 
 type CloudEmbeddingModel = Pick<CloudModel, 'id' | 'model_id' | 'name'>;
 
@@ -13,16 +14,30 @@ interface CloudEmbeddingState {
 }
 
 let rights = DEFAULT_PERMISSIONS;
+/** The login for which they came */
+let rightsToken: string | null = null;
 let models: CloudModel[] = [];
 let embeddingModels: CloudEmbeddingModel[] = [];
 let preferredEmbeddingModel = '';
 
 export function setCloudPermissions(given: Partial<CloudPermissions>): void {
   rights = { ...rights, ...given };
+  rightsToken = getCloudToken();
 }
 
-export function getAllowCustomProvider(): boolean {
-  return Boolean(rights.allow_custom_provider);
+/** Fails without the right, and says so when nobody knows it yet because the cloud has not answered since the sign-in. */
+function requireRight(right: boolean, refusal: string): void {
+  if (right) return;
+  const areRightsKnown = !getCloudToken() || (rightsToken !== null && isOfCurrentLogin(rightsToken));
+  throw new Error(areRightsKnown ? refusal : '无法连接云端，账号权限尚未取得，请检查网络后重试');
+}
+
+export function requireCustomProvider(): void {
+  requireRight(rights.allow_custom_provider, 'Custom provider is disabled by admin');
+}
+
+export function requireCustomMattingProvider(): void {
+  requireRight(rights.allow_custom_matting_provider, '管理员已禁用自定义服务商');
 }
 
 export function getAllowCustomEmbedding(): boolean {

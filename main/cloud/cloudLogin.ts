@@ -1,7 +1,7 @@
 // The back end's copy of the cloud login. The pages own it and push it; nothing of it is stored here, and every run
 // starts signed out.
 import { getCloudApiBase } from '#common/cloud/address';
-import { type RequestOptions, type Response, sendRequest } from '#main/core/http';
+import { hideSecrets, type RequestOptions, type Response, SHORTEST_KEY, sendRequest } from '#main/core/http';
 import { getRuntimeConfig } from '#main/core/installation/runtimeConfig';
 import { pushToAllWindows } from '#main/core/windows';
 
@@ -10,6 +10,8 @@ const REFRESH_LIMIT_MS = 60_000;
 let token: string | null = null;
 /** Every token since the last sign-out */
 const tokensOfLogin = new Set<string>();
+/** Every token of this run */
+const allTokens = new Set<string>();
 let refreshInFlight: Promise<string | null> | undefined;
 let wasRefused = false;
 
@@ -23,8 +25,15 @@ class CloudTokenRefreshTransientError extends Error {
 
 export function setCloudToken(value?: string | null): void {
   token = value || null;
-  if (token) tokensOfLogin.add(token);
-  else tokensOfLogin.clear();
+  if (token) {
+    tokensOfLogin.add(token);
+    allTokens.add(token);
+  } else tokensOfLogin.clear();
+}
+
+/** What the cloud says may quote the token that it refuses, and the login may have ended since. */
+export function hideLogin(text: string): string {
+  return hideSecrets(text, [...allTokens], { shortest: SHORTEST_KEY });
 }
 
 /** False once the login of that token has ended: what it began never goes on at the cost of a later one. */

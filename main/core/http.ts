@@ -105,3 +105,18 @@ export function hideSecrets(text: string, secrets: string[], { shortest = 1, mas
   }
   return hidden;
 }
+
+/** A key that is shorter stands for none, in a service that wants something there. */
+export const SHORTEST_KEY = 8;
+
+/** The same for a failure on its way to pages, store and log, which also writes its stack and its causes. */
+export function withoutSecrets(failure: unknown, secrets: string[]): unknown {
+  if (!(failure instanceof Error)) return failure;
+  for (const part of ['message', 'stack'] as const) {
+    const text = failure[part] ?? '';
+    const hidden = hideSecrets(text, secrets, { shortest: SHORTEST_KEY });
+    if (hidden !== text) failure[part] = hidden; // not every failure lets its text be set
+  }
+  withoutSecrets(failure.cause, secrets);
+  return failure;
+}

@@ -2,6 +2,7 @@
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { WorkBook, WorkSheet } from '@e965/xlsx';
+import { decodeText } from '#common/textEncoding';
 
 export interface DocumentFormat {
   parser: 'pdf' | 'docx' | 'doc' | 'xlsx';
@@ -79,7 +80,7 @@ const TEXT_TEST_BYTES = 8192;
 function exportedText(bytes: Buffer): string {
   const isControl = (byte: number) => byte < 9 || (byte > 13 && byte < 26);
   if (bytes.subarray(0, TEXT_TEST_BYTES).some(isControl)) throw new Error('不是有效的表格文件');
-  return new TextDecoder().decode(bytes);
+  return decodeText(bytes);
 }
 
 async function extractSpreadsheet(bytes: Buffer): Promise<string> {

@@ -54,6 +54,7 @@ test('any other file is plain text, cut where it gets too long', async () => {
     parser: 'utf8',
     truncated: false,
   });
+  expect((await readFileSmart(file('gbk.txt', Buffer.from('d6d0cec4', 'hex')))).text).toBe('中文');
   expect(await readFileSmart(file('full', 'x'.repeat(200_000)))).toMatchObject({ truncated: false });
   const { text, truncated } = await readFileSmart(file('long.md', 'x'.repeat(200_001)));
   expect(truncated).toBe(true);
@@ -102,11 +103,16 @@ test('pages that want only text read the failure in its place', async () => {
 });
 
 test("under a workbook's name, exported text is read and other bytes are refused", async () => {
-  for (const text of [
-    '姓名\t分数\n李雷\t98',
-    '<table><tr><td>姓名</td><td>分数</td></tr><tr><td>李雷</td><td>98</td></tr></table>',
+  const tables = ([name, score, person]: string[]) => [
+    `${name}\t${score}\n${person}\t98`,
+    `<meta charset="gb2312"><table><tr><td>${name}</td><td>${score}</td></tr><tr><td>${person}</td><td>98</td></tr></table>`,
+  ];
+  const inGbk = tables(['\xd0\xd5\xc3\xfb', '\xb7\xd6\xca\xfd', '\xc0\xee\xc0\xd7']);
+  for (const bytes of [
+    ...tables(['姓名', '分数', '李雷']).map((text) => Buffer.from(text)),
+    ...inGbk.map((text) => Buffer.from(text, 'latin1')),
   ]) {
-    expect((await parseDocumentFromBuffer(Buffer.from(text), 'xls')).text).toContain('姓名,分数\n李雷,98');
+    expect((await parseDocumentFromBuffer(bytes, 'xls')).text).toContain('姓名,分数\n李雷,98');
   }
   const noise = Uint8Array.from({ length: 500 }, (_, index) => 77 + index * 131);
   expect(await parseDocumentFromBuffer(noise, 'xlsx')).toMatchObject({ ok: false, errorCode: 'PARSE_ERROR' });

@@ -5,6 +5,7 @@ import type { DocumentErrorCode, DocumentFeatures, DocumentParseResult } from '#
 import { messageOf } from '#common/errors';
 import { entryOf } from '#common/loose';
 import { extensionOf } from '#common/paths';
+import { decodeText } from '#common/textEncoding';
 import { type DocumentFormat, documentFormats } from './documentFormats';
 
 const MAX_DOC_SIZE_BYTES = 50 * 1024 * 1024;
@@ -31,13 +32,13 @@ export function isBinaryExtension(ext: string): boolean {
   return entryOf(documentFormats, ext) !== undefined;
 }
 
-/** Any file: a document through its format, everything else as UTF-8 text. */
+/** Any file: a document through its format, everything else as text. */
 export async function readDocumentFile(path: string): Promise<DocumentParseResult> {
   const ext = extensionOf(path);
   if (isBinaryExtension(ext)) return parseDocumentFile(path);
   return describe(ext, async (file) => {
     const bytes = await readLimited(path, file, '读取失败');
-    return { ...clamp(bytes.toString()), parser: 'utf8' };
+    return { ...clamp(decodeText(bytes)), parser: 'utf8' };
   });
 }
 

@@ -3,17 +3,12 @@ import { createReadStream } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { extensionOf } from '#common/paths';
 import { MATTING_EXTENSIONS, type MattingCallResult } from '#common/records/matting';
-import { getAllowCustomMattingProvider } from '#main/cloud/cloudAccount';
 import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 import { connectVendor, type MattingCredentials, type Vendor } from './vendor';
 import { normalizeError, readJobAnswer, readSegmentAnswer } from './vendorAnswers';
 
 const ASYNC_POLL_INTERVAL_MS = 2000;
 const ASYNC_TIMEOUT_MS = 90_000;
-
-export function requireOwnAccountRight(): void {
-  if (!getAllowCustomMattingProvider()) throw new Error('管理员已禁用自定义服务商');
-}
 
 async function checkFile(path: string) {
   const size = await requireContent(path);

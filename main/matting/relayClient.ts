@@ -6,7 +6,7 @@ import type { MattingCloudQuota } from '#common/cloud/gateway';
 import { membersOf, numberOf, textOf } from '#common/loose';
 import { extensionOf } from '#common/paths';
 import type { MattingCallResult } from '#common/records/matting';
-import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken } from '#main/cloud/cloudLogin';
+import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, hideLogin } from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
 import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 
@@ -62,7 +62,9 @@ export async function segmentLocalFileViaCloud(localPath: string): Promise<Matti
   if ((await requireContent(localPath)) > MAX_FILE_SIZE) throw new Error('文件超过 40MB 限制');
   if (!getCloudToken()) throw new Error('未登录云端');
   const startedAt = Date.now();
-  return waitForResult(await submit(localPath), startedAt);
+  return submit(localPath)
+    .then((taskId) => waitForResult(taskId, startedAt))
+    .catch((error: Error) => Promise.reject(new Error(hideLogin(error.message))));
 }
 
 /** Null whenever it cannot be read: that holds nobody back. */

@@ -146,6 +146,14 @@ test.each<{ error: string; path?: string; answer?: typeof answers }>([
   expect(filed()).toBe(0);
 });
 
+test('a login that the relay quotes is neither stored nor told, also when it has ended with that', async () => {
+  setCloudToken('a-login-token');
+  answers.segment = json(401, { error: 'bad token a-login-token' });
+  answers.refresh = json(401, {});
+  const { taskId, error } = await run();
+  expect([error, matting.getTask(taskId)?.error]).toEqual(['bad token ***', 'bad token ***']);
+});
+
 test('the caller gets all of a long failure, and the row its beginning', async () => {
   answers.status = json(200, { status: 'failed', error: '错'.repeat(1500) });
   const { taskId, error } = await run();

@@ -7,12 +7,12 @@ import type {
   MattingSegmentInput,
   MattingSegmentResult,
 } from '#common/records/matting';
-import { getAllowCustomMattingProvider } from '#main/cloud/cloudAccount';
+import { getAllowCustomMattingProvider, requireCustomMattingProvider } from '#main/cloud/cloudAccount';
 import { writeBehindGate } from '#main/core/gate';
 import { describeFetchError } from '#main/core/http';
 import { pushToAllWindows } from '#main/core/windows';
 import { addToMatting } from '#main/gallery/archive';
-import { requireOwnAccountRight, segmentLocalFile } from './ownAccountClient';
+import { segmentLocalFile } from './ownAccountClient';
 import { resolveCredentials } from './providers';
 import { segmentLocalFileViaCloud } from './relayClient';
 import { checkCanvasIds, downloadResult, resolveResultPath, writeResult } from './resultFile';
@@ -48,7 +48,7 @@ async function checkInput(input: MattingSegmentInput) {
 
 async function callService({ source, localPath, providerId = '' }: Run): Promise<MattingCallResult> {
   if (source !== 'custom') return segmentLocalFileViaCloud(localPath);
-  requireOwnAccountRight();
+  requireCustomMattingProvider();
   const credentials = resolveCredentials(providerId);
   if (!credentials) throw new Error(`Provider 不存在：${providerId}`);
   return segmentLocalFile(localPath, credentials);

@@ -1,10 +1,11 @@
 import type { MattingCallResult, MattingTestResult } from '#common/records/matting';
+import { requireCustomMattingProvider } from '#main/cloud/cloudAccount';
 import { writeBehindGate } from '#main/core/gate';
-import { requireOwnAccountRight, segmentLocalFile } from './ownAccountClient';
+import { segmentLocalFile } from './ownAccountClient';
 import { resolveCredentials, updateTestResult } from './providers';
 
 async function callOnce(providerId: string, imagePath: string): Promise<MattingCallResult> {
-  requireOwnAccountRight();
+  requireCustomMattingProvider();
   const credentials = resolveCredentials(providerId);
   if (!credentials) throw new Error('Provider 不存在');
   return segmentLocalFile(imagePath, credentials);

@@ -1,8 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { inspect } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CloudModel } from '#common/cloud/account';
 import { setCloudModels, setCloudPermissions } from '#main/cloud/cloudAccount';
 import { getCloudToken, setCloudToken } from '#main/cloud/cloudLogin';
+import { registerWindow } from '#main/core/windows';
 import { getAllUsageStats } from '#main/records/usage';
 import { readJson, sendJson, startServer, type TestServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
@@ -22,7 +24,10 @@ const limits = { retryMs: 1, silenceMs: 10_000 };
 
 beforeAll(async () => {
   server = await startServer(async (request, response) => {
-    if (request.url?.endsWith('/auth/refresh')) return sendJson(response, 200, { token: 'renewed' });
+    if (request.url?.endsWith('/auth/refresh')) {
+      const isRefused = request.headers.authorization === 'Bearer refused-token';
+      return sendJson(response, isRefused ? 403 : 200, { token: 'renewed' });
+    }
     const body = await readJson<Record<string, unknown>>(request);
     requests.push({ authorization: request.headers.authorization, body });
     answer(response, request);
@@ -215,6 +220,25 @@ test.each([false, true])('an expired login is renewed and the call sent once mor
   expect(requests).toHaveLength(4);
 });
 
+test.each([false, true])(
+  'a key that a service quotes stands in no failure and no push (streamed: %s)',
+  async (stream) => {
+    const key = 'sk-0123/456789';
+    const own = createModelProvider({ name: 'quotes', type: 'openai', api_base: server.url, api_key: key }).id;
+    answer = (response, request) => status(401, `bad key ${request.headers.authorization}`)(response, request);
+    const failure = await call({ stream }, own).catch((error) => error);
+    expect(inspect(failure)).toContain('LLM API error 401: {"error":"bad key Bearer ***"}');
+    expect(inspect(failure)).not.toContain(key);
+
+    registerWindow(window);
+    setCloudToken('refused-token');
+    await expect(call({ stream })).rejects.toThrow('Bearer ***');
+    expect(window.pushed).toMatchObject([
+      { event: 'cloud:authExpired', payload: { reason: expect.stringContaining('Bearer ***') } },
+    ]);
+  },
+);
+
 test('a complete answer counts, also when its connection ends badly', async () => {
   answer = after(`${delta({ content: 'all' })}data: [DONE]\n\n`, (response) => response.destroy());
   expect((await call({ stream: true })).content).toBe('all');
@@ -257,6 +281,7 @@ test.each([
     said: '过载',
   },
   { why: 'a web page', body: '<html><h1>请先登录网络</h1></html>', said: '请先登录网络' },
+  { why: 'a long page, cut before a word that may be a key,', body: `${'x '.repeat(95)}sk-0123456789`, said: 'x x …' },
   { why: 'a code with its message', body: '{"code":1113,"msg":"余额不足"}', said: '余额不足' },
 ])('$why under status 200 is a failure', async ({ body, said }) => {
   answer = (response) => response.end(body);

@@ -5,10 +5,10 @@ import { isCloudProvider } from '#common/cloud/modelKey';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { FunctionDef } from '#common/records/skill';
-import { getAllowCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
+import { requireCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
 import { getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';
 import { AbortedError, isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
-import { bearerHeader } from '#main/core/http';
+import { bearerHeader, withoutSecrets } from '#main/core/http';
 import { recordUsage } from '#main/records/usage';
 import { type ChatCallResult, readWholeAnswer } from './llmAnswer';
 import { LLMHttpError } from './llmErrors';
@@ -56,7 +56,7 @@ function findRoute(providerId: string, modelId: string): Route {
     const { pureModelId, cloudModelId } = resolveCloudModelId(modelId, 'chat', 'vision');
     return { url: `${getCloudGatewayUrl()}/chat/completions`, key: token, model: pureModelId, cloudModelId };
   }
-  if (!getAllowCustomProvider()) throw new Error('Custom provider is disabled by admin');
+  requireCustomProvider();
   const { api_base, api_key } = getProviderConfig(providerId);
   return { url: `${normalizeApiBase(api_base)}/chat/completions`, key: api_key, model: modelId };
 }
@@ -90,7 +90,7 @@ export async function callLLM(
     if (options.notifyStream === false || signal?.aborted) return;
     window?.push('chat:stream', { ...event, ...options.streamContext });
   };
-  const ask = async (key: string) => {
+  const send = async (key: string) => {
     const headers = { 'Content-Type': 'application/json', ...bearerHeader(key) };
     const request = { method: 'POST', headers, body, signal };
     if (stream) return streamLLM(route.url, request, (content) => push({ type: 'content', content }), limits);
@@ -98,6 +98,8 @@ export async function callLLM(
     if (!response.ok) throw new LLMHttpError(response.status, await response.text());
     return readWholeAnswer(await response.text());
   };
+  // Some services quote the key that they refuse.
+  const ask = (key: string) => send(key).catch((error) => Promise.reject(withoutSecrets(error, [key])));
 
   try {
     const result = await ask(route.key).catch(async (error) => {

@@ -52,15 +52,18 @@ function throwIfFailed({ choices, code, msg, message, error = choices?.[0]?.erro
   throw new LLMAnswerError(typeof said === 'string' && said ? said : JSON.stringify(failure));
 }
 
+/** Not in the middle of a word: half a key could no longer be told from other text. */
+function shorten(text: string): string {
+  return text.length > SHOWN_LENGTH ? `${text.slice(0, SHOWN_LENGTH).replace(/[\w.~+/=-]+$/, '')}…` : text;
+}
+
 /** Fails for what is no answer of a model, such as the page of a proxy. */
 export function readWholeAnswer(text: string): ChatCallResult {
   const answer: WholeAnswer = parseRecord(text) ?? {};
   throwIfFailed(answer);
   if (!answer.choices) {
     const said = String(answer.msg || answer.message || text).replace(/<[^<>]*>/g, ' ');
-    throw new LLMAnswerError(
-      `模型服务没有返回回答：${said.replace(/\s+/g, ' ').trim().slice(0, SHOWN_LENGTH) || '内容为空'}`,
-    );
+    throw new LLMAnswerError(`模型服务没有返回回答：${shorten(said.replace(/\s+/g, ' ').trim()) || '内容为空'}`);
   }
   const [choice] = answer.choices;
   return {

@@ -73,12 +73,15 @@ test('models are listed from the versioned address, else from the plain one; the
     else if (request.url === '/real/models') sendJson(response, 404, {});
     else if (request.url?.startsWith('/page')) response.end('<html>');
     else if (request.url?.startsWith('/silent')) return;
-    else if (request.headers.authorization !== 'Bearer key') sendJson(response, 401, { error: { message: 'no key' } });
+    else if (request.headers.authorization !== 'Bearer key')
+      sendJson(response, 401, { error: { message: `no key ${request.headers.authorization}` } });
     else sendJson(response, 200, { data: [{ id: 'b' }, { id: '' }, { id: 'B' }, { id: 'a' }] });
   });
   try {
     expect(await fetchRemoteModels(server.url, 'key')).toEqual(['B', 'a', 'b']);
-    await expect(fetchRemoteModels(server.url, 'wrong')).rejects.toThrow('认证失败: no key，请检查 API 密钥');
+    await expect(fetchRemoteModels(server.url, 'long-and-wrong')).rejects.toThrow(
+      '认证失败: no key Bearer ***，请检查',
+    );
     await expect(fetchRemoteModels(`${server.url}/real`, 'wrong')).rejects.toThrow('认证失败: no key');
     await expect(fetchRemoteModels(`${server.url}/page`, 'key')).rejects.toThrow('/page/models 返回了非 JSON 响应');
     await expect(fetchRemoteModels(`${server.url}/silent`, 'key', 50)).rejects.toThrow('请求超时');

@@ -3,6 +3,8 @@ import { randomUUID } from 'node:crypto';
 import type { ToolCall } from '#common/chat';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { FileWritePreview } from '#common/tools';
+import { getDataDir } from '#main/core/installation/dataDir';
+import { isNetworkPath } from '../workspace/workspacePaths';
 import { KB_TOOL_NAMES } from './toolCatalogue';
 
 const APPROVAL_TIMEOUT_MS = 30 * 60_000;
@@ -11,7 +13,9 @@ const HARMLESS_TOOLS = ['use_skill', 'image_gen', ...KB_TOOL_NAMES];
 
 /** Function skills and MCP tools count as destructive: nobody knows what they do. */
 function isDestructiveTool(name: string, args: Record<string, unknown>): boolean {
-  if (name === 'file_ops') return DESTRUCTIVE_FILE_OPS.includes(String(args.action));
+  if (name === 'file_ops') {
+    return DESTRUCTIVE_FILE_OPS.includes(String(args.action)) || isNetworkPath(args.path, getDataDir());
+  }
   return !HARMLESS_TOOLS.includes(name);
 }
 

@@ -12,7 +12,8 @@ import { listModelProviders } from '#main/models/modelProviders';
 import { getConversation } from '#main/records/conversations';
 import { addMessage } from '#main/records/messages';
 import { isChatRequestCanceled } from '../turn/runningTurns';
-import { resolveInWorkspace, validateWritePath } from '../workspace/workspacePaths';
+import { keepReplacedFile } from '../workspace/filePreview';
+import { validateWritePath } from '../workspace/workspacePaths';
 import type { ToolContext } from './toolContext';
 
 /** Parts of model ids by which image models are known. */
@@ -125,10 +126,11 @@ async function copyToWorkspace(
 ): Promise<string | undefined> {
   if (isChatRequestCanceled(requestId) || !getConversation(conversationId)) return undefined;
   try {
-    const folder = validateWritePath(resolveInWorkspace(output_dir || 'images', workspace), workspace);
+    const folder = validateWritePath(output_dir || 'images', workspace);
     const name = output_filename ? output_filename + (extname(stored) || '.png') : basename(stored);
     const target = validateWritePath(join(folder, name), workspace);
     await mkdir(folder, { recursive: true });
+    await keepReplacedFile(target);
     await copyFile(stored, target);
     return target;
   } catch (error) {

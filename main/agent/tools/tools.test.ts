@@ -39,6 +39,13 @@ test('the knowledge tools see the categories of the turn', async () => {
   expect(await run('kb_list', {}, selection)).toMatchObject({ categories: [{ category_name: '手册' }] });
 });
 
+test('pictures are ordered only where the agent may', async () => {
+  const order = (enableImageGen: boolean) =>
+    run('image_gen', { action: 'list_providers' }, { ...context.selection, enableImageGen });
+  expect(await order(true)).toMatchObject({ providers: [] });
+  expect(await order(false)).toEqual({ error: 'Tool image_gen not found' });
+});
+
 test('an agent has the function skills that are its own and enabled', async () => {
   const add = (fnName: string, implementation: string) =>
     createSkill({ name: fnName, description: '', function_def: { name: fnName }, implementation }).id;

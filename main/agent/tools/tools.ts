@@ -23,10 +23,14 @@ export async function enabledPromptSkills(dirs: string[]): Promise<PromptSkill[]
   return skills.filter(({ dirName, enabled }) => enabled && (!dirs.length || dirs.includes(dirName)));
 }
 
+function isSwitchedOn(name: string, { enableImageGen }: ToolSelection): boolean {
+  return name !== 'image_gen' || enableImageGen;
+}
+
 export function buildToolsList(selection: ToolSelection, promptSkills: PromptSkill[]): ToolDefinition[] {
   const core = coreToolDefs.filter(({ name }) => {
     if (KB_TOOL_NAMES.includes(name)) return selection.kbCategoryIds.length > 0;
-    return name !== 'image_gen' || selection.enableImageGen;
+    return isSwitchedOn(name, selection);
   });
   const { fromSkills, fromMcp } = addedTools(selection);
   const toTool = (definition: FunctionDef): ToolDefinition => ({
@@ -52,7 +56,8 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
   try {
     getWorkspaceDir(context.conversationId); // an earlier call may have removed it
     if (name === 'use_skill') return await loadPromptSkill(args.skill_name, context);
-    if (CORE_TOOL_NAMES.includes(name)) return await executeCoreToolCall(name, args, context);
+    const isCoreTool = CORE_TOOL_NAMES.includes(name) && isSwitchedOn(name, context.selection);
+    if (isCoreTool) return await executeCoreToolCall(name, args, context);
     const { fromSkills, fromMcp } = addedTools(context.selection);
     const tool = [...fromSkills, ...fromMcp].find(({ definition }) => definition.name === name);
     return tool ? await tool.run(args, context) : { error: `Tool ${name} not found` };

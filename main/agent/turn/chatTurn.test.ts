@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
 import type { Bot, BotInput } from '#common/records/bot';
@@ -17,7 +17,7 @@ import {
 } from '#main/records/conversations';
 import { addMessage, getMessages } from '#main/records/messages';
 import { provideTurnCancel } from '#main/records/turns';
-import { PICTURE, startImageService } from '#main/testing/imageService';
+import { drawn, PICTURE, startImageService } from '#main/testing/imageService';
 import { startTestModel, type TestModel } from '#main/testing/modelService';
 import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
@@ -148,6 +148,9 @@ test('whatever changes files, and whatever nobody knows, needs consent; with "al
   expect([...changing, 'read', 'list'].filter((action) => asks('destructive', 'file_ops', action))).toEqual(changing);
   expect(['a_skill', 'use_skill', 'kb_search'].filter((name) => asks('destructive', name))).toEqual(['a_skill']);
   expect([asks('all', 'file_ops', 'read'), asks('off', 'run_command')]).toEqual([true, false]);
+  const reads = (path: string) => needsApproval('destructive', 'file_ops', { action: 'read', path });
+  const own = `/${join(workspacePath(conversation.id), 'a.txt')}`;
+  expect(['\\\\host\\a.txt', '//host/a.txt', '/etc/hosts', own].map(reads)).toEqual([true, true, false, false]);
 });
 
 test('a stop ends the wait for consent', async () => {
@@ -323,6 +326,10 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   const service = await startImageService();
   onTestFinished(service.stop);
   const held = service.hold();
+  const copy = join(workspacePath(conversation.id), 'images', 'cat (1).png');
+  mkdirSync(dirname(copy), { recursive: true });
+  writeFileSync(copy, 'mine');
+  writeFileSync(`${copy}.bak`, 'older');
   const order = {
     action: 'generate',
     prompt: '一只[猫]\n(坐着)',
@@ -355,10 +362,22 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   expect(service.requests[0]?.files).toMatchObject([{ bytes: Buffer.from('AAAA', 'base64') }]);
   held[0]?.();
   await expect.poll(() => window.pushed.at(-1)?.event).toBe('chat:appendMessage');
-  const copy = join(workspacePath(conversation.id), 'images', 'cat (1).png');
   expect(readFileSync(copy)).toEqual(PICTURE);
+  expect(['.bak', '.bak2'].map((end) => readFileSync(copy + end, 'utf8'))).toEqual(['older', 'mine']);
   const address = encodeURIComponent(copy).replace('(', '%28').replace(')', '%29');
   expect(stored().at(-1)).toBe(`assistant: ![一只 猫  (坐着)](local-file://img?p=${address})`);
+});
+
+test('a picture is copied to no other computer', async () => {
+  useBot({ enable_image_gen: 1 });
+  const service = await startImageService();
+  onTestFinished(service.stop);
+  service.replies = [drawn];
+  const order = { action: 'generate', prompt: '猫', model_provider_id: service.addProvider().id, model_id: 'i' };
+  model.replies = [{ calls: [['image_gen', { ...order, output_dir: '\\\\host\\share' }]] }];
+  await send('画');
+  await expect.poll(() => window.pushed.at(-1)?.event).toBe('chat:appendMessage');
+  expect(readdirSync(workspacePath(conversation.id))).toEqual([]);
 });
 
 test('a conversation names itself, but keeps a title of the user', async () => {

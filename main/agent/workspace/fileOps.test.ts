@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -37,6 +38,8 @@ test('a model writes, reads, moves and deletes files of its workspace', async ()
   });
   await run({ action: 'append', path: 'out/a.md', content: '!' });
   expect(await run({ action: 'read', path: 'out/a.md' })).toEqual({ content: '你好!', path: inWorkspace('out/a.md') });
+  writeFileSync(inWorkspace('gbk.txt'), Buffer.from('d6d0cec4', 'hex'));
+  expect(await run({ action: 'read', path: 'gbk.txt' })).toMatchObject({ content: '中文' });
   expect(await run({ action: 'append', path: 'new/b.md', content: 'x' })).toMatchObject({
     error: expect.stringContaining('ENOENT'),
   });
@@ -122,6 +125,18 @@ test('the user sees what a write would do', async () => {
   expect(await preview('write', 'large')).toMatchObject({ exists: true, tooLarge: true });
   expect((await preview('write', 'large'))?.currentContent).toBeUndefined();
   expect(await preview('delete', 'text')).toBeUndefined();
+});
+
+test('no write looks at what may be another computer, unless it is the own folder there', async () => {
+  writeFileSync(join(outside, 'text'), 'old');
+  const [there, own] = [`/${join(outside, 'text')}`, `/${inWorkspace('text')}`];
+  const look = vi.spyOn(realpathSync, 'native');
+  expect(await previewFileWrite({ action: 'write', path: there }, workspace)).toMatchObject({ exists: false });
+  for (const path of [there, '\\\\host\\share']) {
+    for (const action of ['write', 'delete']) expect((await run({ action, path })).error).toContain('Write denied');
+  }
+  expect(look).not.toHaveBeenCalled();
+  expect(await run({ action: 'write', path: own })).toMatchObject({ success: true });
 });
 
 test('a file that gets replaced is kept beside the new one', async () => {

@@ -20,6 +20,7 @@ import {
 import { dirname, join } from 'node:path';
 import { messageOf } from '#common/errors';
 import { entryOf } from '#common/loose';
+import { decodeText } from '#common/textEncoding';
 import { replaceFileBy } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
@@ -87,12 +88,12 @@ async function sizeOf(path: string): Promise<number> {
 
 async function readText(path: string) {
   const size = await sizeOf(path);
-  if (size <= MAX_READ_BYTES) return { content: await readFile(path, 'utf8') };
+  if (size <= MAX_READ_BYTES) return { content: decodeText(await readFile(path)) };
   const file = await open(path);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_READ_BYTES), 0, MAX_READ_BYTES, 0);
     return {
-      content: new TextDecoder().decode(buffer.subarray(0, bytesRead), { stream: true }),
+      content: decodeText(buffer.subarray(0, bytesRead), true),
       truncated: true,
       size,
     };
@@ -205,7 +206,7 @@ const actions: Record<string, Action> = {
   async read_json(args, { readable, signal }) {
     const path = readable(args.path);
     if ((await sizeOf(path)) > MAX_JSON_BYTES) return { error: 'JSON 文件超过 1MB，请用 run_command 取出需要的部分' };
-    return { data: JSON.parse(await readFile(path, { encoding: 'utf8', signal })), path };
+    return { data: JSON.parse(decodeText(await readFile(path, { signal }))), path };
   },
   async write_json(args, { writable }) {
     if (args.data === undefined) return { error: '缺少 data 参数' };

@@ -1,15 +1,17 @@
 // What stands between a model and the user's files: a preview to consent to, and a copy of what gets replaced.
+import { constants } from 'node:fs';
 import { copyFile, readFile, stat } from 'node:fs/promises';
+import { decodeText } from '#common/textEncoding';
 import type { FileWritePreview } from '#common/tools';
 import { replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
-import { resolveInWorkspace, validateWritePath } from './workspacePaths';
+import { isNetworkPath, resolveInWorkspace, validateWritePath } from './workspacePaths';
 
 const PREVIEW_MAX_BYTES = 200_000;
 const BINARY_TEST_BYTES = 8192;
 
 /** Nothing for an action that writes no text. */
-export async function previewFileWrite(args: FileOpsArgs, root?: string): Promise<FileWritePreview | undefined> {
+export async function previewFileWrite(args: FileOpsArgs, root: string): Promise<FileWritePreview | undefined> {
   const { action } = args;
   if (action !== 'write' && action !== 'append' && action !== 'write_json') return undefined;
   const newContent = textToWrite(args);
@@ -24,7 +26,7 @@ export async function previewFileWrite(args: FileOpsArgs, root?: string): Promis
   };
   try {
     preview.path = resolveInWorkspace(args.path, root);
-    await addCurrentContent(preview);
+    if (!isNetworkPath(args.path, root)) await addCurrentContent(preview);
   } catch {
     // A target that cannot be looked at is shown as far as it is known.
   }
@@ -40,7 +42,7 @@ async function addCurrentContent(preview: FileWritePreview) {
   if (!found.isFile() || preview.tooLarge) return;
   const bytes = await readFile(preview.path);
   preview.isBinary = bytes.subarray(0, BINARY_TEST_BYTES).includes(0);
-  if (!preview.isBinary) preview.currentContent = bytes.toString();
+  if (!preview.isBinary) preview.currentContent = decodeText(bytes);
 }
 
 /** Keeps a copy beside a file that is about to be replaced. Never stands in the way of the write. */
@@ -52,5 +54,18 @@ export async function backupBeforeWrite(args: FileOpsArgs, root?: string): Promi
     if (found.isFile() && found.size > 0) await replaceFileBy(`${path}.bak`, (beside) => copyFile(path, beside));
   } catch {
     // There is nothing to keep, or nowhere to keep it.
+  }
+}
+
+/** For a file that is about to be replaced although nobody was asked: no earlier copy gives way to this one. */
+export async function keepReplacedFile(path: string): Promise<void> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.size) return;
+  for (let number = 1; ; number++) {
+    try {
+      return await copyFile(path, `${path}.bak${number > 1 ? number : ''}`, constants.COPYFILE_EXCL);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
   }
 }

@@ -11,6 +11,14 @@ export function resolveInWorkspace(path: string | undefined, root?: string): str
   return isAbsolute(path) ? normalize(path) : join(root, path);
 }
 
+/**
+ * Whether a path may lead to another computer. On Windows it does with two leading slashes, and merely looking there
+ * signs the user in: so it counts as it is written, and every tool asks or refuses before anything resolves it.
+ */
+export function isNetworkPath(path: unknown, ownFolder: string): boolean {
+  return typeof path === 'string' && /^[\\/]{2}/.test(path) && !isInside(path, ownFolder);
+}
+
 export function validateReadPath(path: string | undefined, root?: string): string {
   return resolveInWorkspace(path, root);
 }
@@ -18,7 +26,9 @@ export function validateReadPath(path: string | undefined, root?: string): strin
 /** For what writes through a link, to the place where it leads. */
 export function validateWritePath(path: string | undefined, root?: string): string {
   const target = resolveInWorkspace(path, root);
-  if (root) refuseOutside(target, realPathOf(target), root);
+  if (!root) return target;
+  if (isNetworkPath(path, root)) throw writeDenied(target, root);
+  refuseOutside(target, realPathOf(target), root);
   return target;
 }
 
@@ -26,14 +36,18 @@ export function validateWritePath(path: string | undefined, root?: string): stri
 export function validateEntryPath(path: string | undefined, root?: string): string {
   const target = resolveInWorkspace(path, root);
   if (!root || target === root) return target;
+  if (isNetworkPath(path, root)) throw writeDenied(target, root);
   const entry = resolve(target); // a slash behind a link would follow it
   refuseOutside(target, join(realPathOf(dirname(entry)), basename(entry)), root);
   return entry;
 }
 
 function refuseOutside(target: string, realPath: string, root: string): void {
-  if (!isInside(realPath, realPathOf(root)))
-    throw new Error(`Write denied: path "${target}" is outside workspace "${root}"`);
+  if (!isInside(realPath, realPathOf(root))) throw writeDenied(target, root);
+}
+
+function writeDenied(target: string, root: string): Error {
+  return new Error(`Write denied: path "${target}" is outside workspace "${root}"`);
 }
 
 /** Where a path leads through all its links, also when nothing is there yet. */

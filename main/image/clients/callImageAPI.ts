@@ -1,5 +1,5 @@
 import { isCloudProvider, stripModelId } from '#common/cloud/modelKey';
-import { getAllowCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
+import { requireCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
 import { isOfCurrentLogin, requireCloudToken } from '#main/cloud/cloudLogin';
 import { writeBehindGate } from '#main/core/gate';
 import { getModelProvider } from '#main/models/modelProviders';
@@ -21,7 +21,7 @@ export async function callImageAPI(providerId: string, order: ImageOrder): Promi
       return callCloudImageAPI(plain, cloudModelId);
     });
   }
-  if (!getAllowCustomProvider()) throw new Error('Custom provider is disabled by admin');
+  requireCustomProvider();
   return inApiSlot(slotWaitMs, async () => {
     const provider = await writeBehindGate(() => getModelProvider(providerId)); // it may have gone during the wait
     if (!provider) throw new Error(`Model provider not found: ${providerId}`);

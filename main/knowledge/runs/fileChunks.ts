@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import type { DocumentParseResult } from '#common/documents';
 import { messageOf } from '#common/errors';
 import { extensionOf } from '#common/paths';
+import { decodeText } from '#common/textEncoding';
 import { isBinaryExtension, parseDocumentFile } from '../documentReader';
 import { chunkText, type TextChunk } from './chunking';
 
@@ -24,17 +25,4 @@ export async function readChunks(path: string): Promise<ChunkedFile> {
     const isText = TEXT_EXTENSIONS.includes(ext);
     return { error: isText ? messageOf(error) : `Unsupported file format: ${ext}` };
   }
-}
-
-/** UTF-8, unless the bytes are flawless in another encoding that Chinese Windows writes notes and tables in. */
-function decodeText(bytes: Buffer): string {
-  const hasUtf16Mark = bytes[0] === 0xff && bytes[1] === 0xfe;
-  for (const encoding of hasUtf16Mark ? ['utf-16le'] : ['utf-8', 'gb18030']) {
-    try {
-      return new TextDecoder(encoding, { fatal: true }).decode(bytes);
-    } catch {
-      // not this one
-    }
-  }
-  return bytes.toString();
 }

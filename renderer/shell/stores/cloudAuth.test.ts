@@ -137,6 +137,7 @@ test('without a connection the account of the last run stays shown, and its data
   page.secrets.set('cloud_token', 'kept');
   page.stored.set('cloud_user', '{"id":1,"username":"demo"}');
   special = () => Promise.reject(new TypeError('Failed to fetch'));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   await restoreCloudToken();
   store.init();
   await expect.poll(() => askedFor('/auth/me')).toBe(1);
@@ -144,9 +145,7 @@ test('without a connection the account of the last run stays shown, and its data
   expect(getCloudToken()).toBe('kept');
 
   special = undefined;
-  await vi.advanceTimersByTimeAsync(0);
-  page.window.dispatchEvent(new Event('focus'));
-  page.window.dispatchEvent(new Event('online'));
+  await vi.advanceTimersByTimeAsync(10_000);
   await expect.poll(() => store.models).toHaveLength(1);
   expect(store.user).toMatchObject({ nickname: '小演' });
   expect(askedFor('/auth/me')).toBe(2);

@@ -19,6 +19,7 @@ import { cloudAuth, cloudClient, type Registration } from '../cloud/endpoints';
 import { clearCloudAuth, currentLogin, getCloudToken, setCloudToken, startCloudLogin, USER_KEY } from '../cloud/token';
 import { readStored, writeStored } from '../storage';
 import { createBalanceRefresh } from './balanceRefresh';
+import { keepAsking } from './keepAsking';
 
 interface Account {
   user: CloudUser | null;
@@ -55,8 +56,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
   const pendingBonus = shallowRef<RegisterBonus | null>(null);
 
   const balanceRefresh = createBalanceRefresh(refreshBalances);
-  let hasData = false;
-  let isCatchingUp = false;
+  const hasData = ref(false);
   let loads = 0;
 
   function syncTokenState() {
@@ -95,7 +95,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
   function resetAccount() {
     syncTokenState();
     balanceRefresh.stop();
-    hasData = false;
+    hasData.value = false;
     Object.assign(account, NO_ACCOUNT);
   }
 
@@ -161,7 +161,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
       console.error('[CloudAuth] fetchCloudData error:', messageOf(error));
       return false;
     }
-    hasData = true;
+    hasData.value = true;
     balanceRefresh.noteLoaded();
     balanceRefresh.start();
     return true;
@@ -216,22 +216,14 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     await cloudAuth.changePassword(oldPassword, newPassword);
   }
 
-  /** Loads the data of a login that has none yet: at the start, and when the cloud may be back. */
-  async function catchUp() {
-    if (!getCloudToken() || hasData || loading.value || isCatchingUp) return;
-    isCatchingUp = true;
-    await fetchMe()
-      .then(fetchCloudData)
-      .catch(() => {}); // the account of the last run stays shown
-    isCatchingUp = false;
-  }
-
   function init() {
     syncTokenState();
     account.user = isLoggedIn.value ? ((readStored(USER_KEY) as CloudUser | undefined) ?? null) : null;
-    window.addEventListener('online', catchUp);
-    window.addEventListener('focus', catchUp);
-    void catchUp();
+    // Without the cloud the account of the last run stays shown.
+    keepAsking(
+      () => isLoggedIn.value && !hasData.value && !loading.value,
+      () => fetchMe().then(fetchCloudData),
+    );
   }
 
   function consumeBonus(): RegisterBonus | null {

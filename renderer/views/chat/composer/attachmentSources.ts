@@ -3,6 +3,7 @@
 import type { ChatAttachment } from '#common/chat';
 import type { DocumentParseResult } from '#common/documents';
 import { extensionOf, fileNameOf } from '#common/paths';
+import { decodeText } from '#common/textEncoding';
 import { toDataUri } from '#shell/pictures/images';
 import { REFERENCE_EXTS, readReference, reduceReference } from '#shell/pictures/references';
 
@@ -31,10 +32,11 @@ export function documentPath(path: string): AttachmentSource {
 
 function documentFile(file: File): AttachmentSource {
   const ext = extensionOf(file.name);
-  const read = async () =>
-    BINARY_DOC_EXTENSIONS.includes(ext)
-      ? api.chat.invoke('parseDocumentBuffer', { buffer: new Uint8Array(await file.arrayBuffer()), ext })
-      : file.text();
+  const read = async () => {
+    const buffer = new Uint8Array(await file.arrayBuffer());
+    if (!BINARY_DOC_EXTENSIONS.includes(ext)) return decodeText(buffer);
+    return api.chat.invoke('parseDocumentBuffer', { buffer, ext });
+  };
   return { type: 'document', name: file.name, read };
 }
 

@@ -1,11 +1,10 @@
 // Pictures, videos and sounds of a reply. Whatever an agent reads can dictate its reply, and an address can carry text
 // away: so only what lies in the reply or on this machine loads by itself, and all else when the user asks for it.
 import { localFileUrl, toServerUrl } from '#common/localFile';
+import { NAMES_FILE } from '#shell/sanitizeHtml';
 
 const DRIVE_PICTURE = /^[a-z]:[\\/].+\.(?:png|jpe?g|gif|webp|bmp|svg)$/i;
 const NETWORK_SHARE = /^[\\/]{2}([^\\/]*)/;
-/** In the attributes of a drawing: what names a file, and the escapes that could hide it */
-const NAMES_FILE = /\\|(?:url|src|image|image-set)\(/i;
 
 const NAMES = { img: '图片', video: '视频', audio: '音频' };
 type Kind = keyof typeof NAMES;
