@@ -52,7 +52,7 @@ function requireGeneration(id: string): ImageGeneration {
 
 /** A canvas that is too large for the browser exports as "data:,", which must not replace the last edit. */
 function decodeEdit(imageData: string): PictureData {
-  const picture = decodePicture(imageData === 'data:,' ? '' : imageData);
-  if (!picture.bytes.length) throw new Error('图片数据为空');
+  const picture = decodePicture(imageData);
+  if (!picture) throw new Error('图片数据为空');
   return picture;
 }

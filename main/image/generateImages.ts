@@ -107,7 +107,7 @@ async function makePicture(run: Run, picture: Picture): Promise<void> {
   const [result] = await callImageAPI(run.providerId, run.order);
   if (!result) throw new Error('服务商未返回图片数据');
   const data = result.picture ?? (await fetchResult(run, genId, result));
-  if (!data?.bytes.length) throw new Error('服务商返回的图片数据为空：缺少 b64_json 或 url');
+  if (!data) throw new Error('服务商返回的图片数据为空：缺少 b64_json 或 url');
   // One step, so that neither a move nor the quit comes between the file and its record.
   const generation = await writeInTurn(async () => {
     const result_path = await saveImageToFile(run.output, genId, data);

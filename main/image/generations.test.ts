@@ -70,17 +70,17 @@ test('the last edit takes the place of the picture and of earlier edits; the fir
   studio.service.replies = [drawn];
   const { id, result_path } = await studio.draw();
   const folder = dirname(join(studio.dataDir, result_path));
-  const edits = [btoa('one'), btoa('two'), `data:image/jpeg;base64,${btoa('three')}`];
+  const edits = ['GIF89a one', 'GIF89a two', '\xff\xd8\xff three'].map(btoa);
   const saved = await Promise.all(edits.map((edit) => images.saveEditedImage(id, edit)));
   await expect(images.saveEditedImage(id, 'data:image/jpeg;base64,')).rejects.toThrow('图片数据为空');
   await expect(images.saveEditedImage('gone', 'QQ')).rejects.toThrow('Generation not found: gone');
   expect(saved[2]).toEqual(images.getGeneration(id));
-  expect(readFileSync(join(studio.dataDir, saved[2]?.result_path ?? ''), 'utf8')).toBe('three');
+  expect(readFileSync(join(studio.dataDir, saved[2]?.result_path ?? ''), 'latin1')).toBe('\xff\xd8\xff three');
   expect([readdirSync(folder).sort(), galleryCount()]).toEqual([[`${id}.png`, `${id}_edited.jpg`], 1]);
 });
 
 test('an edited picture from the computer becomes a creation', async () => {
-  const record = await images.saveLocalEdited('C:\\照片\\cat.jpg', btoa('edit'));
+  const record = await images.saveLocalEdited('C:\\照片\\cat.jpg', btoa('GIF89a edit'));
   expect(images.listAllGenerations(1, 9).items).toMatchObject([{ id: record.id, prompt: '本地编辑：cat.jpg' }]);
-  expect(readFileSync(join(studio.dataDir, record.result_path), 'utf8')).toBe('edit');
+  expect(readFileSync(join(studio.dataDir, record.result_path), 'utf8')).toBe('GIF89a edit');
 });

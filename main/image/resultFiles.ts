@@ -7,7 +7,7 @@ import { pathIn, replaceFileBy } from '#main/core/files';
 import { describeFetchError } from '#main/core/http';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { getAbsolutePath } from '#main/files/paths';
-import type { PictureData } from './pictureData';
+import { type PictureData, toPicture } from './pictureData';
 import { truncateError } from './transport/errorTexts';
 import { fetchWithRetry } from './transport/requests';
 import type { Timing } from './transport/timing';
@@ -45,19 +45,14 @@ export async function downloadPicture(url: string, timing: Timing): Promise<Pict
   try {
     const attempts = { timeoutMs: timing.downloadMs, retries: 1, errorPrefix: 'Image download error', timing };
     const response = await fetchWithRetry(url, {}, attempts);
-    const type = response.headers.get('content-type')?.toLowerCase() ?? '';
     const bytes = await response.bytes().catch((error) => {
       throw new Error(describeFetchError(error));
     });
     if (!bytes.length) throw new Error('返回内容为空');
-    if (/^(text\/|application\/json)/.test(type)) throw new Error('返回的不是图片');
-    return { bytes, extension: extensionOfType(type) };
+    const picture = toPicture(bytes);
+    if (!picture) throw new Error('返回的不是图片');
+    return picture;
   } catch (error) {
     throw new Error(`图片下载失败：${truncateError(messageOf(error))}（已保留原 URL，可手动复制访问）`);
   }
-}
-
-function extensionOfType(type: string): string {
-  if (/jpe?g/.test(type)) return 'jpg';
-  return type.includes('webp') ? 'webp' : 'png';
 }

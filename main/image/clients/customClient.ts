@@ -30,7 +30,7 @@ export async function callCustomImageAPI(provider: ModelProvider, order: ImageOr
     });
     const { usage, data } = await readSubmission(response, 'Image API ', request.secrets);
     if (isRecord(usage)) await noteUsage(provider.id, order.modelId, usage);
-    return requireResults(data);
+    return requireResults(data, request.secrets);
   });
 }
 

@@ -86,16 +86,9 @@ describe('DuoMi', () => {
   test('gets its one model and the bare key, and bears eleven failed polls in a row', async () => {
     const succeeded = json({ state: 'succeeded', data: { images: [{}, { url: `${studio.service.url}/made` }] } });
     const outage = Array(11).fill(down);
-    studio.service.replies = [
-      task,
-      ...outage,
-      json({ state: 'running' }),
-      ...outage,
-      succeeded,
-      raw(PICTURE, 'image/jpeg'),
-    ];
+    studio.service.replies = [task, ...outage, json({ state: 'running' }), ...outage, succeeded, raw(PICTURE)];
     const record = await studio.draw({ size: '1:1', tierId: '4k', refImages: [base64], mask: base64 });
-    expect(record.result_path).toMatch(/\.jpg$/);
+    expect(record.result_path).toMatch(/\.png$/);
     expect(JSON.stringify(studio.service.requests[0]?.fields)).toBe(
       `{"model":"gpt-image-2","prompt":"一只猫","size":"2880x2880","image":["data:image/png;base64,${base64}"],"seed":7}`,
     );
