@@ -99,7 +99,9 @@ test.each([
   { detail: 'Image download error 503: 忙', replies: Array(2).fill(raw('忙', 'text/plain', 503)) },
 ])('keeps the address of a download that fails with "$detail"', async ({ detail, replies }) => {
   studio.service.replies = [atAddress(), ...replies];
-  expect(await studio.draw()).toMatchObject({
+  const record = await studio.draw();
+  expect(events().at(-2)).toMatchObject({ type: 'error', result_url: record.result_url });
+  expect(record).toMatchObject({
     error: `图片下载失败：${detail}（已保留原 URL，可手动复制访问）`,
     result_url: `${studio.service.url}/made`,
     result_path: '',

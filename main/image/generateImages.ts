@@ -140,8 +140,11 @@ function fileInGallery(storedPath: string): void {
 async function fail(run: Run, picture: Picture, cause: unknown): Promise<void> {
   const error = messageOf(cause, 'Unknown error');
   const raw_request = extractRawRequest(cause);
-  await writeInTurn(() => updateGeneration(picture.genId, { status: 'error', error, raw_request }));
-  run.report({ type: 'error', ...picture, error, raw_request });
+  const result_url = await writeInTurn(() => {
+    updateGeneration(picture.genId, { status: 'error', error, raw_request });
+    return getListedGeneration(picture.genId)?.result_url ?? '';
+  });
+  run.report({ type: 'error', ...picture, error, raw_request, result_url });
 }
 
 /** The reference pictures are still at hand, and need not be read again. */
