@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { getDatabase } from '#main/core/store/database';
 import { listItemsPaged } from '#main/gallery/items';
@@ -64,6 +64,24 @@ test('deleting takes files and gallery entries along, and the failed ones go at 
     true,
   ]);
   expect([images.listRecentGenerations(), galleryCount()]).toEqual([[second], 1]);
+});
+
+test('a record from elsewhere takes nothing along but a picture of ours', async () => {
+  const outside = `${studio.dataDir}-b.docx`;
+  const [own, ...others] = ['images/own.png', 'notes_edited.txt', 'backups/backup-records.json', outside];
+  for (const path of [own, ...others]) {
+    mkdirSync(dirname(images.getAbsolutePath(path)), { recursive: true });
+    writeFileSync(images.getAbsolutePath(path), '');
+  }
+  const { id } = images.createSession();
+  const insert = getDatabase().prepare(
+    "INSERT INTO image_generations (id, session_id, result_path, status) VALUES (?, ?, ?, 'error')",
+  );
+  const spellings = [`../${basename(outside)}`, 'images/../backups/backup-records.json'];
+  for (const path of [own, ...others, ...spellings]) insert.run(path, id, path);
+  expect(await images.clearFailedGenerations()).toEqual({ deleted: 6 });
+  expect([own, ...others].filter((path) => existsSync(images.getAbsolutePath(path)))).toEqual(others);
+  rmSync(outside);
 });
 
 test('the last edit takes the place of the picture and of earlier edits; the first file stays', async () => {

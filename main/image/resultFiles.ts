@@ -1,12 +1,11 @@
 // Where the files of generated pictures lie, and how they get there.
 
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { messageOf } from '#common/errors';
 import { pathIn, replaceFileBy } from '#main/core/files';
 import { describeFetchError } from '#main/core/http';
 import { getDataDir } from '#main/core/installation/dataDir';
-import { getAbsolutePath } from '#main/files/paths';
 import { type PictureData, toPicture } from './pictureData';
 import { truncateError } from './transport/errorTexts';
 import { fetchWithRetry } from './transport/requests';
@@ -33,12 +32,6 @@ export async function saveImageToFile(context: OutputContext, name: string, pict
   // On the disk before its record says so; the store's own flush would else wait for it, and hold everybody up.
   await replaceFileBy(path, (beside) => writeFile(beside, picture.bytes, { flush: true }));
   return segments.join('/');
-}
-
-/** Never fails. */
-export async function deleteImageByRelPath(storedPath: string): Promise<void> {
-  const path = getAbsolutePath(storedPath);
-  await rm(path, { force: true }).catch((error) => console.error('[ImageGen] Failed to delete file:', path, error));
 }
 
 export async function downloadPicture(url: string, timing: Timing): Promise<PictureData> {
