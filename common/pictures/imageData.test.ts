@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { imageTypeOfBase64, looksLikeBase64, splitDataUrl } from './imageData';
+import { imageTypeOfBase64, looksLikeBase64, pictureExtension, splitDataUrl } from './imageData';
 
 test.each([
   ['iVBORw0KGgoAAAANSUhEUg', 'image/png'],
@@ -12,6 +12,16 @@ test.each([
   ['图片', undefined],
 ])('tells the type of %s', (base64, type) => {
   expect(imageTypeOfBase64(base64)).toBe(type);
+});
+
+test.each([
+  ['\xff\xd8\xff\xe0', 'jpg'],
+  ['GIF89a', 'gif'],
+  ['\xef\xbb\xbf<?xml version="1.0"?>\n<!-- drawn -->\n<!DOCTYPE svg [<!ENTITY a "b">]>\n<svg xmlns="">', 'png'],
+  ['<?xml version="1.0"?><Error><Code>AccessDenied</Code></Error>', undefined],
+  ['<!DOCTYPE html><html><body><svg>', undefined],
+])('a file that begins with %j ends in %s', (start, extension) => {
+  expect(pictureExtension(Uint8Array.from(start, (letter) => letter.charCodeAt(0)))).toBe(extension);
 });
 
 test('tells picture data from short texts and paths, however long it is', () => {

@@ -39,6 +39,18 @@ export function imageTypeOfBytes(bytes: Uint8Array): string | undefined {
   return SIGNATURES.find(([, signature]) => signature.test(start))?.[0];
 }
 
+/** As much of a picture's file as tells what it is. */
+export const PICTURE_HEAD_BYTES = 4096;
+/** It may begin with declarations and comments, as any other XML does. */
+const SVG = /^(\xef\xbb\xbf)?([\s\]>]|<[?!][^>]*>)*<svg[\s>]/i;
+
+/** The ending for a picture's file, which is "png" for an SVG too; nothing where the bytes are no picture's. */
+export function pictureExtension(bytes: Uint8Array): string | undefined {
+  const type = imageTypeOfBytes(bytes);
+  if (type) return type === 'image/jpeg' ? 'jpg' : type.slice('image/'.length);
+  return SVG.test(String.fromCharCode(...bytes.subarray(0, PICTURE_HEAD_BYTES))) ? 'png' : undefined;
+}
+
 declare function atob(base64: string): string; // pages and back end both have it
 
 /** The same for bare base64, of which only the beginning is decoded. */

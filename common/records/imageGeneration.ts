@@ -11,6 +11,7 @@ export interface ImageGeneration {
   quality: string;
   /** The stored file, relative to the data directory; empty until it is there. */
   result_path: string;
+  /** Where the service keeps the picture, if it said so. A failure has one too when the picture could not be fetched. */
   result_url: string;
   status: 'pending' | 'generating' | 'done' | 'error';
   error: string;
@@ -18,6 +19,8 @@ export interface ImageGeneration {
   raw_request: string;
   created_at: string;
 }
+
+export type ImageFailure = Pick<ImageGeneration, 'error' | 'raw_request' | 'result_url'>;
 
 /** As pages of the history hold it: without the reference pictures, which may be megabytes of text. */
 export type ListedGeneration = Omit<ImageGeneration, 'ref_images'>;
@@ -86,7 +89,7 @@ export type ImageGenStep =
   | ({ type: 'generating'; prompt: string } & OfOnePicture)
   /** Without `generation` when the record was deleted while its picture was made. */
   | ({ type: 'completed'; generation?: ImageGeneration } & OfOnePicture)
-  | ({ type: 'error'; error: string; raw_request: string } & OfOnePicture)
+  | ({ type: 'error' } & ImageFailure & OfOnePicture)
   | { type: 'done' };
 
 export type ImageGenProgressEvent = GenerationRun & ImageGenStep;

@@ -378,6 +378,21 @@ test('a photo opens upright, and is sent small with an inverted mask', async () 
   await editor.toast('已取消应用');
 });
 
+test('a repainting that is cancelled while its pictures are made ready is never ordered', async () => {
+  const ordered = async () => (await running.cloud.control('GET /requests?path=*/images/edits')).requests.length;
+  const before = await ordered();
+  await editor.open(quarters, { tool: 'inpaint', template: 'remove' });
+  await editor.drag([0.2, 0.2], [0.6, 0.2]);
+  await page.evaluate(async () => {
+    for (const name of ['开始重绘', '取消']) {
+      [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === name)?.click();
+      await null; // the page has drawn the other button, and no worker has answered yet
+    }
+  });
+  await editor.toast('已取消重绘');
+  expect(await ordered()).toBe(before);
+});
+
 test('a photo too large for the short-lived storage is filed and handed on whole', async () => {
   await editor.open(await makePhoto(1400, 1100));
   await editor.click('另存到图库');

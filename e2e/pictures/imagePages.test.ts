@@ -124,7 +124,7 @@ test('a failed picture tells why, and is made again from its record with the ref
   await page.getByText('1 / 10').waitFor();
 });
 
-test('a batch starts with the same model, outlasts a failure, and tries that task again', async () => {
+test('a batch starts with the same model, tells where a lost picture lies, and tries that task again', async () => {
   await openAddress(page, '/batch-gen');
   await page.getByRole('region', { name: '批量生图配置' }).getByText('GPT Image 1').waitFor();
   running.application.answerDialogs(photos);
@@ -138,10 +138,15 @@ test('a batch starts with the same model, outlasts a failure, and tries that tas
   await page.getByRole('spinbutton', { name: '高' }).fill('2');
   await page.keyboard.press('Enter');
 
-  await refuse('*/images/edits', 400, { error: '上游请求超时' });
+  const url = `${running.cloud.url}/files/gone.png?signature=${'0123456789'.repeat(60)}`;
+  await refuse('*/images/edits', 200, { data: [{ url }] });
   await button('开始生成 (3 张)').click();
   const done = () => page.getByText('完成', { exact: true }).count();
   await expect.poll(done, PATIENT).toBe(2);
+  await button('详情').click();
+  await button('复制', dialog('生成失败详情')).click();
+  await expect.poll(clipboard, PATIENT).toMatch(`图片地址：${url}`);
+  await button('关闭').last().click();
   expect(JSON.stringify(await lastSent('*/images/edits'))).toContain('1024x1536');
   await button('重试').click();
   await button('重试', dialog('重试当前任务')).click();

@@ -4,7 +4,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { extensionOf, isWebAddress } from '#common/paths';
 import { imageTypeOfBytes, looksLikeBase64, plainImageType } from '#common/pictures/imageData';
 import { codeOf, describeFetchError, sendRequest } from '#main/core/http';
-import { maybeCompress } from '#main/core/images';
+import { preparePublished } from '#main/core/images';
 import { getAbsolutePath, pathOfLocalFile } from '#main/files/paths';
 
 const DOWNLOAD_LIMIT_MS = 30_000;
@@ -83,7 +83,7 @@ async function readStored(storedPath: string, rules: UploadRules): Promise<Pictu
 }
 
 async function fitUnderLimit(picture: Picture, rules: UploadRules, advice = ''): Promise<UploadImage> {
-  const fitted = await maybeCompress(picture.bytes, rules.maxBytes);
+  const fitted = await preparePublished(picture.bytes, rules.maxBytes);
   if ('error' in fitted)
     throw new Error(fitted.error === 'cannot_decode' ? rules.undecodable + advice : rules.tooLarge);
   const { ext, mime } = fitted.compressed ? { ext: 'jpg', mime: 'image/jpeg' } : picture;

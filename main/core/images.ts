@@ -43,11 +43,13 @@ const JPEG_QUALITIES = [85, 70, 55];
 type FittedImage = { bytes: Uint8Array; compressed: boolean } | { error: 'cannot_decode' | 'still_too_large' };
 
 /**
- * Brings a picture under a size limit. One that fits stays as it is, unread; a larger one becomes the best JPEG that
- * fits: upright, on white, and with all its pixels.
+ * Makes a picture fit to be published under a size limit: without what a camera or an editor noted in it, such as the
+ * place. One that has no such notes, and fits, stays as it is; a larger one becomes the best JPEG that fits: upright, on
+ * white, and with all its pixels.
  */
-export async function maybeCompress(bytes: Uint8Array, maxBytes: number): Promise<FittedImage> {
-  if (bytes.length <= maxBytes) return { bytes, compressed: false };
+export async function preparePublished(bytes: Uint8Array, maxBytes: number): Promise<FittedImage> {
+  const plain = bytes.length <= maxBytes && (await withoutNotes(bytes).catch(() => undefined));
+  if (plain && plain.length <= maxBytes) return { bytes: plain, compressed: false };
   let error: 'cannot_decode' | 'still_too_large' = 'cannot_decode';
   for (const quality of JPEG_QUALITIES) {
     const jpeg = await openImage(bytes)
@@ -58,4 +60,17 @@ export async function maybeCompress(bytes: Uint8Array, maxBytes: number): Promis
     error = 'still_too_large';
   }
   return { error };
+}
+
+/** A picture with EXIF or XMP is drawn anew in its own format, upright and without them. */
+async function withoutNotes(bytes: Uint8Array): Promise<Uint8Array> {
+  const found = await openImage(bytes)
+    .then((image) => image.metadata())
+    .catch(() => undefined); // no picture, which notes nothing
+  const { exif, xmp, comments = [] } = found ?? {};
+  const hasProfile = comments.some(({ keyword }) => keyword.startsWith('Raw profile')); // EXIF as text, in some PNGs
+  if (!exif && !xmp && !hasProfile) return bytes;
+  const lossy = { quality: 90, force: false };
+  const image = await openImage(bytes);
+  return image.jpeg(lossy).webp(lossy).png({ adaptiveFiltering: true, force: false }).toBuffer();
 }

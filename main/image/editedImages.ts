@@ -3,9 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import { fileNameOf } from '#common/paths';
 import type { ImageGeneration } from '#common/records/imageGeneration';
+import { removeSavedFile } from '#main/files/removal';
 import { getGeneration, insertGeneration, updateGeneration } from './generations';
 import { decodePicture, type PictureData } from './pictureData';
-import { deleteImageByRelPath, saveImageToFile } from './resultFiles';
+import { saveImageToFile } from './resultFiles';
 import { getOrCreateDefaultSession } from './sessions';
 import { writeInTurn } from './writeInTurn';
 
@@ -17,7 +18,7 @@ export function saveEditedImage(id: string, imageData: string): Promise<ImageGen
     const former = record.result_path;
     if (former === result_path) return record;
     updateGeneration(id, { result_path });
-    if (former.includes('_edited.')) await deleteImageByRelPath(former); // an earlier edit of another type
+    if (former.includes('_edited.')) await removeSavedFile(former); // an earlier edit of another type
     return { ...record, result_path };
   });
 }
@@ -52,7 +53,7 @@ function requireGeneration(id: string): ImageGeneration {
 
 /** A canvas that is too large for the browser exports as "data:,", which must not replace the last edit. */
 function decodeEdit(imageData: string): PictureData {
-  const picture = decodePicture(imageData === 'data:,' ? '' : imageData);
-  if (!picture.bytes.length) throw new Error('图片数据为空');
+  const picture = decodePicture(imageData);
+  if (!picture) throw new Error('图片数据为空');
   return picture;
 }

@@ -7,7 +7,7 @@ import { whileOthersWait } from '#main/core/gate';
 import { whileDatabaseIsClosed } from '#main/core/store/database';
 import { listItemsPaged } from '#main/gallery/items';
 import { deleteModelProvider } from '#main/models/modelProviders';
-import { drawn, json, PICTURE, raw } from '#main/testing/imageService';
+import { drawn, json, PICTURE, raw, SERVICE_KEY } from '#main/testing/imageService';
 import { getGeneration, listRecentGenerations } from './generations';
 import { deleteGeneration } from './removal';
 import { useImageStudio } from './testing';
@@ -15,7 +15,7 @@ import { useImageStudio } from './testing';
 const studio = useImageStudio();
 const events = () => studio.window.pushed.map(({ payload }) => payload as ImageGenProgressEvent);
 const fileOf = ({ result_path }: { result_path: string }) => readFileSync(join(studio.dataDir, result_path));
-const atAddress = () => json({ data: [{ url: `${studio.service.url}/made` }] });
+const atAddress = () => json({ data: [{ b64_json: 'null', url: `${studio.service.url}/made` }] });
 
 test('one picture fails, the others finish, and each record is written before its event', async () => {
   const stored: string[] = [];
@@ -59,12 +59,14 @@ test('makes at least one picture and at most ten', async () => {
   expect(runs[0]).toMatchObject([{ error: '尺寸格式非法：auto', raw_request: '' }]);
 });
 
+const JPEG_START = '\xff\xd8\xff';
+
 test.each([
-  { header: 'data:image/jpeg;base64,', extension: 'jpg', size: 70 },
-  { header: 'data:image/svg+xml;charset=utf-8;base64,', extension: 'png', size: 70 },
-  { header: 'data:image/webp;base64,', extension: 'webp', size: 3_000_000 },
-])('saves $size bytes behind "$header" for a canvas node', async ({ header, extension, size }) => {
-  const bytes = randomBytes(size);
+  { header: '', start: JPEG_START, extension: 'jpg', size: 70 },
+  { header: 'data:image/exe;base64,', start: JPEG_START, extension: 'jpg', size: 3_000_000 },
+  { header: 'data:image/svg+xml;charset=utf-8;base64,', start: '<svg>', extension: 'png', size: 70 },
+])('saves a picture behind "$header" for a canvas node as .$extension', async ({ header, start, extension, size }) => {
+  const bytes = Buffer.concat([Buffer.from(start, 'latin1'), randomBytes(size)]);
   const data = [
     { b64_json: header + bytes.toString('base64'), url: 'http://unused', revised_prompt: '橘猫' },
     { b64_json: 'QQ' },
@@ -84,25 +86,36 @@ test('records the address of a picture before it is downloaded, in a second atte
       known = listRecentGenerations()[0]?.result_url;
       response.destroy();
     },
-    raw(PICTURE, 'image/webp'),
+    raw(PICTURE, 'text/plain'),
   ];
   const record = await studio.draw();
   expect([known, record.result_url]).toEqual(Array(2).fill(`${studio.service.url}/made`));
-  expect([record.result_path.slice(-5), fileOf(record)]).toEqual(['.webp', PICTURE]);
+  expect([record.result_path.slice(-4), fileOf(record)]).toEqual(['.png', PICTURE]);
 });
 
 test.each([
   { detail: '返回内容为空', replies: [raw('', 'image/png')] },
-  { detail: '返回的不是图片', replies: [raw('<html>请登录', 'text/html')] },
+  { detail: '返回的不是图片', replies: [raw('<html>请登录', 'image/png')] },
   { detail: 'Image download error 503: 忙', replies: Array(2).fill(raw('忙', 'text/plain', 503)) },
 ])('keeps the address of a download that fails with "$detail"', async ({ detail, replies }) => {
   studio.service.replies = [atAddress(), ...replies];
-  expect(await studio.draw()).toMatchObject({
+  const record = await studio.draw();
+  expect(events().at(-2)).toMatchObject({ type: 'error', result_url: record.result_url });
+  expect(record).toMatchObject({
     error: `图片下载失败：${detail}（已保留原 URL，可手动复制访问）`,
     result_url: `${studio.service.url}/made`,
     result_path: '',
     raw_request: '',
   });
+});
+
+test.each([
+  { b64_json: `blocked for ${SERVICE_KEY}`, said: 'blocked for sk-01234***mnop' },
+  { b64_json: `data:image/exe;base64,${btoa('MZ'.repeat(500))}`, said: '<dataURI image/exe, 1002 bytes, sha256:' },
+])('what is no picture is not saved, and its record tells "$said"', async ({ b64_json, said }) => {
+  studio.service.replies = [json({ data: [{ b64_json }] })];
+  const { error, result_path } = await studio.draw();
+  expect([error, result_path]).toEqual([expect.stringContaining(`服务商返回的不是图片：${said}`), '']);
 });
 
 test('a picture without bytes, and one that cannot be written, fail with their reasons', async () => {

@@ -107,7 +107,7 @@ async function makePicture(run: Run, picture: Picture): Promise<void> {
   const [result] = await callImageAPI(run.providerId, run.order);
   if (!result) throw new Error('服务商未返回图片数据');
   const data = result.picture ?? (await fetchResult(run, genId, result));
-  if (!data?.bytes.length) throw new Error('服务商返回的图片数据为空：缺少 b64_json 或 url');
+  if (!data) throw new Error('服务商返回的图片数据为空：缺少 b64_json 或 url');
   // One step, so that neither a move nor the quit comes between the file and its record.
   const generation = await writeInTurn(async () => {
     const result_path = await saveImageToFile(run.output, genId, data);
@@ -140,8 +140,11 @@ function fileInGallery(storedPath: string): void {
 async function fail(run: Run, picture: Picture, cause: unknown): Promise<void> {
   const error = messageOf(cause, 'Unknown error');
   const raw_request = extractRawRequest(cause);
-  await writeInTurn(() => updateGeneration(picture.genId, { status: 'error', error, raw_request }));
-  run.report({ type: 'error', ...picture, error, raw_request });
+  const result_url = await writeInTurn(() => {
+    updateGeneration(picture.genId, { status: 'error', error, raw_request });
+    return getListedGeneration(picture.genId)?.result_url ?? '';
+  });
+  run.report({ type: 'error', ...picture, error, raw_request, result_url });
 }
 
 /** The reference pictures are still at hand, and need not be read again. */

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { getDatabase } from '#main/core/store/database';
 import { listItemsPaged } from '#main/gallery/items';
@@ -66,21 +66,39 @@ test('deleting takes files and gallery entries along, and the failed ones go at 
   expect([images.listRecentGenerations(), galleryCount()]).toEqual([[second], 1]);
 });
 
+test('a record from elsewhere takes nothing along but a picture of ours', async () => {
+  const outside = `${studio.dataDir}-b.docx`;
+  const [own, ...others] = ['images/own.png', 'notes_edited.txt', 'backups/backup-records.json', outside];
+  for (const path of [own, ...others]) {
+    mkdirSync(dirname(images.getAbsolutePath(path)), { recursive: true });
+    writeFileSync(images.getAbsolutePath(path), '');
+  }
+  const { id } = images.createSession();
+  const insert = getDatabase().prepare(
+    "INSERT INTO image_generations (id, session_id, result_path, status) VALUES (?, ?, ?, 'error')",
+  );
+  const spellings = [`../${basename(outside)}`, 'images/../backups/backup-records.json'];
+  for (const path of [own, ...others, ...spellings]) insert.run(path, id, path);
+  expect(await images.clearFailedGenerations()).toEqual({ deleted: 6 });
+  expect([own, ...others].filter((path) => existsSync(images.getAbsolutePath(path)))).toEqual(others);
+  rmSync(outside);
+});
+
 test('the last edit takes the place of the picture and of earlier edits; the first file stays', async () => {
   studio.service.replies = [drawn];
   const { id, result_path } = await studio.draw();
   const folder = dirname(join(studio.dataDir, result_path));
-  const edits = [btoa('one'), btoa('two'), `data:image/jpeg;base64,${btoa('three')}`];
+  const edits = ['GIF89a one', 'GIF89a two', '\xff\xd8\xff three'].map(btoa);
   const saved = await Promise.all(edits.map((edit) => images.saveEditedImage(id, edit)));
   await expect(images.saveEditedImage(id, 'data:image/jpeg;base64,')).rejects.toThrow('图片数据为空');
   await expect(images.saveEditedImage('gone', 'QQ')).rejects.toThrow('Generation not found: gone');
   expect(saved[2]).toEqual(images.getGeneration(id));
-  expect(readFileSync(join(studio.dataDir, saved[2]?.result_path ?? ''), 'utf8')).toBe('three');
+  expect(readFileSync(join(studio.dataDir, saved[2]?.result_path ?? ''), 'latin1')).toBe('\xff\xd8\xff three');
   expect([readdirSync(folder).sort(), galleryCount()]).toEqual([[`${id}.png`, `${id}_edited.jpg`], 1]);
 });
 
 test('an edited picture from the computer becomes a creation', async () => {
-  const record = await images.saveLocalEdited('C:\\照片\\cat.jpg', btoa('edit'));
+  const record = await images.saveLocalEdited('C:\\照片\\cat.jpg', btoa('GIF89a edit'));
   expect(images.listAllGenerations(1, 9).items).toMatchObject([{ id: record.id, prompt: '本地编辑：cat.jpg' }]);
-  expect(readFileSync(join(studio.dataDir, record.result_path), 'utf8')).toBe('edit');
+  expect(readFileSync(join(studio.dataDir, record.result_path), 'utf8')).toBe('GIF89a edit');
 });

@@ -1,4 +1,4 @@
-import { splitDataUrl } from '#common/pictures/imageData';
+import { pictureExtension, splitDataUrl } from '#common/pictures/imageData';
 
 /** The content of a picture's file. */
 export interface PictureData {
@@ -6,8 +6,13 @@ export interface PictureData {
   extension: string;
 }
 
-/** Takes a data URL or bare base64. The extension follows the text's form, not the picture: bare base64 is "png". */
-export function decodePicture(text: string): PictureData {
-  const word = /^data:image\/(\w+);base64,/.exec(text)?.[1] ?? 'png';
-  return { bytes: Buffer.from(splitDataUrl(text).base64, 'base64'), extension: word === 'jpeg' ? 'jpg' : word };
+/** Nothing where the bytes are no picture's, whatever their sender calls them. */
+export function toPicture(bytes: Uint8Array): PictureData | undefined {
+  const extension = pictureExtension(bytes);
+  return extension ? { bytes, extension } : undefined;
+}
+
+/** The same for a data URL or bare base64. */
+export function decodePicture(text: string): PictureData | undefined {
+  return toPicture(Buffer.from(splitDataUrl(text).base64, 'base64'));
 }

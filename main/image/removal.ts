@@ -1,9 +1,9 @@
 // Deletes records together with their files and their places in the gallery.
 import { inBatches } from '#main/core/batches';
 import { getDatabase } from '#main/core/store/database';
+import { removeSavedFile } from '#main/files/removal';
 import { removeByRelativePath } from '#main/gallery/archive';
 import { deleteGenerationRows, listFailedIds } from './generations';
-import { deleteImageByRelPath } from './resultFiles';
 import { writeInTurn } from './writeInTurn';
 
 const ROWS_AT_ONCE = 25; // some hold whole pictures
@@ -29,7 +29,7 @@ async function deleteBatch(ids: string[]): Promise<number> {
     for (const path of gone) removeFromGallery(path);
     return gone;
   })();
-  await Promise.all(paths.filter(Boolean).map(deleteImageByRelPath));
+  await Promise.all(paths.filter(Boolean).map(removeSavedFile));
   return paths.length;
 }
 

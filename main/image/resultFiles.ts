@@ -1,13 +1,12 @@
 // Where the files of generated pictures lie, and how they get there.
 
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { messageOf } from '#common/errors';
 import { pathIn, replaceFileBy } from '#main/core/files';
 import { describeFetchError } from '#main/core/http';
 import { getDataDir } from '#main/core/installation/dataDir';
-import { getAbsolutePath } from '#main/files/paths';
-import type { PictureData } from './pictureData';
+import { type PictureData, toPicture } from './pictureData';
 import { truncateError } from './transport/errorTexts';
 import { fetchWithRetry } from './transport/requests';
 import type { Timing } from './transport/timing';
@@ -35,29 +34,18 @@ export async function saveImageToFile(context: OutputContext, name: string, pict
   return segments.join('/');
 }
 
-/** Never fails. */
-export async function deleteImageByRelPath(storedPath: string): Promise<void> {
-  const path = getAbsolutePath(storedPath);
-  await rm(path, { force: true }).catch((error) => console.error('[ImageGen] Failed to delete file:', path, error));
-}
-
 export async function downloadPicture(url: string, timing: Timing): Promise<PictureData> {
   try {
     const attempts = { timeoutMs: timing.downloadMs, retries: 1, errorPrefix: 'Image download error', timing };
     const response = await fetchWithRetry(url, {}, attempts);
-    const type = response.headers.get('content-type')?.toLowerCase() ?? '';
     const bytes = await response.bytes().catch((error) => {
       throw new Error(describeFetchError(error));
     });
     if (!bytes.length) throw new Error('返回内容为空');
-    if (/^(text\/|application\/json)/.test(type)) throw new Error('返回的不是图片');
-    return { bytes, extension: extensionOfType(type) };
+    const picture = toPicture(bytes);
+    if (!picture) throw new Error('返回的不是图片');
+    return picture;
   } catch (error) {
     throw new Error(`图片下载失败：${truncateError(messageOf(error))}（已保留原 URL，可手动复制访问）`);
   }
-}
-
-function extensionOfType(type: string): string {
-  if (/jpe?g/.test(type)) return 'jpg';
-  return type.includes('webp') ? 'webp' : 'png';
 }

@@ -15,7 +15,7 @@ vi.mock('node:timers/promises', () => import('./testing'));
 vi.mock('./vendor');
 
 const dataDir = useTemporaryUserData();
-const storage = await startServer((_, response) => response.end('the subject'));
+const storage = await startServer((_, response) => response.end('GIF89a, the subject'));
 afterAll(storage.stop);
 
 const URL = `${storage.url}/subject.png`;

@@ -1,6 +1,7 @@
 // A result on its way from the service's address into the data directory.
 import { mkdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
+import { PICTURE_HEAD_BYTES, pictureExtension } from '#common/pictures/imageData';
 import type { MattingSegmentInput } from '#common/records/matting';
 import { getProjectImageDir } from '#main/canvas/folders';
 import { pathIn, replaceFileBy } from '#main/core/files';
@@ -35,6 +36,7 @@ export async function downloadResult(url: string): Promise<Uint8Array[]> {
   const pieces: Uint8Array[] = [];
   for await (const piece of response.body ?? []) pieces.push(piece);
   if (!pieces.some(({ length }) => length)) throw new Error('下载结果图为空');
+  if (!pictureExtension(Buffer.concat(pieces, PICTURE_HEAD_BYTES))) throw new Error('下载的结果不是图片');
   return pieces;
 }
 

@@ -43,6 +43,7 @@ const dataDir = useTemporaryUserData();
 const window = createTestWindow();
 registerWindow(window);
 
+const SUBJECT = 'GIF89a, the subject';
 const resultUrl = `${server.url}/result.png`;
 const completed = (more = {}) => json(200, { status: 'completed', result: { image_url: resultUrl, ...more } });
 
@@ -66,7 +67,7 @@ beforeEach(() => {
   answers = {
     segment: json(200, { task_id: 'cut/1' }),
     status: completed({ request_id: 'req', elapsed_ms: 0 }),
-    result: plain(200, 'the subject'),
+    result: plain(200, SUBJECT),
   };
 });
 
@@ -74,7 +75,7 @@ test('a run uploads the picture, keeps the result, files it and tells every step
   const { taskId, ...result } = await run({ clientId: 'mine' });
   const resultPath = join(dataDir, 'matting', `${taskId}.png`);
   expect(result).toEqual({ status: 'completed', resultPath, resultUrl, requestId: 'req', elapsedMs: 0 });
-  expect(readFileSync(resultPath, 'utf8')).toBe('the subject');
+  expect(readFileSync(resultPath, 'utf8')).toBe(SUBJECT);
   expect(matting.getTask(taskId)).toMatchObject({ status: 'completed', result_path: resultPath, error: '' });
   expect(filed()).toBe(1);
   expect(events()).toEqual(['uploading', 'downloading', 'done'].map((phase) => ({ taskId, phase, clientId: 'mine' })));
@@ -132,6 +133,7 @@ test.each<{ error: string; path?: string; answer?: typeof answers }>([
   { error: '等待结果超时（>90s），任务 ID：cut/1', answer: { status: json(200, { status: 'processing' }) } },
   { error: '下载结果图失败：下载结果图失败 HTTP 404', answer: { result: plain(404, '') } },
   { error: '下载结果图失败：下载结果图为空', answer: { result: plain(200, '') } },
+  { error: '下载结果图失败：下载的结果不是图片', answer: { result: plain(200, '<html>请登录') } },
 ])('a run ends as failed with "$error"', async ({ error, path = localPath, answer }) => {
   Object.assign(answers, answer);
   const { taskId, ...result } = await run({ localPath: path });
@@ -176,7 +178,7 @@ test('while files are moved a run writes neither file nor row, and afterwards it
     running = run({ canvasProjectId: 'moved', canvasNodeId: 'n' });
   });
   await whileOthersWait(async () => {
-    download.end('the subject');
+    download.end(SUBJECT);
     for (let turn = 0; turn < 5; turn++) await matting.fetchCloudQuota(); // later answers of the same server
     expect(existsSync(join(dataDir, 'canvas/moved'))).toBe(false);
     expect(matting.listTasks()).toMatchObject([{ status: 'processing' }]);

@@ -1,14 +1,10 @@
 // Finding and deleting the videos of the library.
-
-import { rmSync } from 'node:fs';
 import { numberOf } from '#common/loose';
 import { clamp } from '#common/numbers';
 import type { VideoGeneration, VideoListOptions } from '#common/records/videoGeneration';
-import { getDataDir } from '#main/core/installation/dataDir';
-import { isPathUnder } from '#main/core/paths';
 import { getDatabase } from '#main/core/store/database';
 import { pushToAllWindows } from '#main/core/windows';
-import { getAbsolutePath } from '#main/files/paths';
+import { removeSavedFile } from '#main/files/removal';
 import { hasCloudCopyExpired } from './downloadState';
 import {
   type DownloadChange,
@@ -52,27 +48,23 @@ export function getDeletedGenerationIds(ids: string[]): string[] {
   return selectDeletedIds([...new Set(asked.filter(Boolean))]);
 }
 
-export function deleteGeneration(id: string, deleteFile = false): boolean {
+export async function deleteGeneration(id: string, deleteFile = false): Promise<boolean> {
   const record = findGeneration(id);
   if (!record) return false;
-  if (deleteFile && record.local_exists) removeSavedFile(record.local_path);
-  markDeleted(record.id);
-  pushToAllWindows('videoGen:deleted', { id: record.id });
+  deleteRecord(record);
+  if (deleteFile && record.local_exists) await removeSavedFile(record.local_path);
   return true;
+}
+
+function deleteRecord({ id }: VideoGeneration): void {
+  markDeleted(id);
+  pushToAllWindows('videoGen:deleted', { id });
 }
 
 /** Answers how many records went. Their files are the node's, which the canvas removes itself. */
 export function deleteGenerationsByCanvasNode(canvasProjectId: string, canvasNodeId: string): number {
   if (!canvasProjectId || !canvasNodeId) return 0;
-  return selectOfCanvasNode(canvasProjectId, canvasNodeId).filter(({ id }) => deleteGeneration(id)).length;
-}
-
-/** Nothing outside the data directory is ours to remove, and a file that cannot go keeps no record. */
-export function removeSavedFile(localPath: string): void {
-  const path = getAbsolutePath(localPath);
-  try {
-    if (isPathUnder(path, getDataDir())) rmSync(path, { force: true });
-  } catch (error) {
-    console.warn('[VideoGen] could not remove a video file:', error);
-  }
+  const records = selectOfCanvasNode(canvasProjectId, canvasNodeId);
+  for (const record of records) deleteRecord(record);
+  return records.length;
 }

@@ -114,11 +114,11 @@ describe('the library', () => {
     expect(videos.list({ downloadStatus: state.download_status }).items).toMatchObject([state]);
   });
 
-  test('keeps a deleted video deleted, and removes its file only when asked and only when it is ours', () => {
+  test('keeps a deleted video deleted, and removes its file only when asked and only when it is ours', async () => {
     for (const id of ['kept', 'gone', 'outside']) sync(finishedTask(id, 'https://c/1'));
     const files = [giveFile('kept'), giveFile('gone'), giveFile('outside', `${dataDir}-outside.mp4`)];
     const answers = [videos.delete('kept'), videos.delete('gone', true), videos.delete('outside', true)];
-    expect([...answers, videos.delete('unknown')]).toEqual([true, true, true, false]);
+    expect(await Promise.all([...answers, videos.delete('unknown')])).toEqual([true, true, true, false]);
     expect(files.map(existsSync)).toEqual([true, false, true]);
     rmSync(`${dataDir}-outside.mp4`);
 

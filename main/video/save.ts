@@ -3,8 +3,8 @@ import { statSync } from 'node:fs';
 import type { VideoGeneration, VideoSaveResult } from '#common/records/videoGeneration';
 import { pushToAllWindows } from '#main/core/windows';
 import { getAbsolutePath } from '#main/files/paths';
+import { removeSavedFile } from '#main/files/removal';
 import { EXPIRED, hasCloudCopyExpired, preferredAddress } from './downloadState';
-import { removeSavedFile } from './library';
 import { type DownloadChange, getGeneration, updateDownload } from './records';
 import { downloadUrlToLibrary, reasonOf, runTransfer } from './transfer';
 
@@ -61,7 +61,7 @@ async function transfer(started: VideoGeneration, signal: AbortSignal): Promise<
   const record = getGeneration(started.id); // meanwhile it may have been reported again, or deleted
   if ('local_path' in outcome) {
     if (!record) {
-      removeSavedFile(outcome.local_path);
+      await removeSavedFile(outcome.local_path);
       return NO_RECORD;
     }
     const downloaded_at = new Date().toISOString();

@@ -20,7 +20,7 @@ export async function callCloudImageAPI(order: ImageOrder, cloudModelId?: number
   const request = await buildRequest(order, cloudModelId, login);
   return withSnapshot(request, async () => {
     const { task_id, data } = await readSubmission(await submit(request, login, timing), '云端生图', login.secrets);
-    if (!task_id) return requireResults(data);
+    if (!task_id) return requireResults(data, login.secrets);
     const taskId = String(task_id);
     console.log('[ImageGen] Cloud task submitted:', taskId);
     return pollAsyncTask({
@@ -82,5 +82,5 @@ async function submit(request: ImageRequest, login: Login, timing: Timing): Prom
 
 function parseStatus({ status, result, data, error }: Answer, secrets: string[]): ImageApiResult[] | undefined {
   if (status === 'failed') throw new Error(quoteService(error || 'Image generation failed', secrets));
-  return status === 'completed' ? requireResults((isRecord(result) && result.data) || data) : undefined;
+  return status === 'completed' ? requireResults((isRecord(result) && result.data) || data, secrets) : undefined;
 }

@@ -63,6 +63,26 @@ test('references of every form arrive in their order, with the mask behind them'
   ]);
 });
 
+test('references that are refused as repeats go once more, as a list', async () => {
+  const message = "Duplicate parameter: 'image'. You provided multiple values for this parameter.";
+  studio.service.replies = [json({ error: { message, type: 'invalid_request_error' } }, 400), drawn];
+  expect(await studio.draw({ refImages: [base64, base64], mask: btoa('mask') })).toMatchObject({ status: 'done' });
+  const names = studio.service.requests.map(({ files }) => files.map(({ name }) => name).join());
+  expect(names).toEqual(['image,image,mask', 'image[],image[],mask']);
+  expect(sentFields(1)).toBe(sentFields(0));
+});
+
+test('a mask for a GPT image model is as transparent as it is bright', async () => {
+  const shades = Buffer.from([0, 100, 255]);
+  const mask = await sharp(shades, { raw: { width: 3, height: 1, channels: 1 } })
+    .png()
+    .toBuffer();
+  studio.service.replies = [drawn];
+  await studio.draw({ modelId: 'gpt-image-1', refImages: [base64], mask: mask.toString('base64') });
+  const sent = await sharp(studio.service.requests[0]?.files[1]?.bytes).raw().toBuffer();
+  expect([...sent]).toEqual([...shades].flatMap((shade) => [shade, shade, shade, 255 - shade]));
+});
+
 test('large references become upright JPEGs on white, and the mask follows the first', async () => {
   const noise = (width: number, height: number, channels: 3 | 4) =>
     sharp(randomBytes(width * height * channels), { raw: { width, height, channels } });

@@ -6,8 +6,9 @@ import { bearerHeader } from '#main/core/http';
 import { recordUsage } from '#main/records/usage';
 import { readSubmission } from '../transport/answers';
 import { findSecrets } from '../transport/masking';
-import { postRequest } from '../transport/requests';
+import { postRequest, ServiceRefusal } from '../transport/requests';
 import { type ImageRequest, withSnapshot } from '../transport/snapshot';
+import { clearWhiteOfMask } from './masks';
 import {
   beginRequest,
   IMAGE_API_ERROR,
@@ -20,8 +21,15 @@ import { applyProviderPatches, patchesOf, setBodyField } from './patches';
 import { prepareUploads } from './references';
 
 export async function callCustomImageAPI(provider: ModelProvider, order: ImageOrder): Promise<ImageApiResult[]> {
-  const { timing } = order;
   const request = await buildRequest(provider, order);
+  return send(request, provider.id, order).catch((error) => {
+    const { body } = request;
+    if (!(body instanceof FormData) || !isRepeatRefused(error)) throw error;
+    return send({ ...request, body: listImages(body) }, provider.id, order);
+  });
+}
+
+function send(request: ImageRequest, providerId: string, { modelId, timing }: ImageOrder): Promise<ImageApiResult[]> {
   return withSnapshot(request, async () => {
     const response = await postRequest(request, {
       timeoutMs: timing.ownServiceMs,
@@ -29,9 +37,20 @@ export async function callCustomImageAPI(provider: ModelProvider, order: ImageOr
       timing,
     });
     const { usage, data } = await readSubmission(response, 'Image API ', request.secrets);
-    if (isRecord(usage)) await noteUsage(provider.id, order.modelId, usage);
-    return requireResults(data);
+    if (isRecord(usage)) await noteUsage(providerId, modelId, usage);
+    return requireResults(data, request.secrets);
   });
+}
+
+/** Some services take several pictures only as one field repeated, and others only as a list. */
+function isRepeatRefused({ cause }: Error): boolean {
+  return cause instanceof ServiceRefusal && cause.status === 400 && /Duplicate parameter: 'image'/.test(cause.message);
+}
+
+function listImages(form: FormData): FormData {
+  const listed = new FormData();
+  for (const [name, part] of form) listed.append(name === 'image' ? 'image[]' : name, part as Blob);
+  return listed;
 }
 
 async function buildRequest(provider: ModelProvider, order: ImageOrder): Promise<ImageRequest> {
@@ -55,7 +74,10 @@ async function buildForm(fields: Record<string, unknown>, order: ImageOrder): Pr
   for (const { buffer, mimeType } of references) {
     form.append('image', new Blob([buffer], { type: mimeType }), mimeType.includes('png') ? 'ref.png' : 'ref.jpg');
   }
-  if (mask) form.append('mask', new Blob([mask], { type: 'image/png' }), 'mask.png');
+  if (mask) {
+    const fitting = isGptImageModel(order.modelId) ? await clearWhiteOfMask(mask) : mask;
+    form.append('mask', new Blob([fitting], { type: 'image/png' }), 'mask.png');
+  }
   return form;
 }
 

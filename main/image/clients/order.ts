@@ -3,6 +3,8 @@
 import { isRecord } from '#common/loose';
 import { resolveSizeToPixels } from '#common/pictures/imageSize';
 import type { PictureData } from '../pictureData';
+import { quoteService } from '../transport/errorTexts';
+import { sanitize } from '../transport/masking';
 import type { Timing } from '../transport/timing';
 
 /** The order for one picture. */
@@ -21,6 +23,8 @@ export interface ImageOrder {
 export interface ImageApiResult {
   /** What the service sent as `b64_json`. */
   picture?: PictureData;
+  /** The text that it sent there instead of one. */
+  refusal?: string;
   url?: string;
   revised_prompt?: string;
 }
@@ -55,12 +59,18 @@ export function readResults(entries: unknown): ImageApiResult[] {
   const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
   return (Array.isArray(entries) ? entries : []).map((entry: unknown) => {
     const { b64_json, url, revised_prompt } = isRecord(entry) ? entry : ({} as Record<string, unknown>);
-    return { picture: b64_json as PictureData | undefined, url: text(url), revised_prompt: text(revised_prompt) };
+    const refusal = text(b64_json);
+    const picture = refusal === undefined ? (b64_json as PictureData | undefined) : undefined;
+    return { picture, refusal, url: text(url), revised_prompt: text(revised_prompt) };
   });
 }
 
-export function requireResults(entries: unknown): ImageApiResult[] {
+export function requireResults(entries: unknown, secrets: string[]): ImageApiResult[] {
   const results = readResults(entries);
-  if (!results.length) throw new Error('No image data in response');
+  const [first] = results;
+  if (!first) throw new Error('No image data in response');
+  if (first.refusal && !first.url) {
+    throw new Error(`服务商返回的不是图片：${quoteService(sanitize(first.refusal, 'b64_json'), secrets)}`);
+  }
   return results;
 }

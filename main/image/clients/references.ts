@@ -7,8 +7,9 @@ import { writeBehindGate } from '#main/core/gate';
 import { describeFetchError } from '#main/core/http';
 import { pathOfLocalFile } from '#main/files/paths';
 import { fetchWithTimeout } from '../transport/requests';
+import { fitMask } from './masks';
 import type { ImageOrder } from './order';
-import { fitMask, type Reference, shrinkRefImageIfTooLarge } from './shrinking';
+import { type Reference, shrinkRefImageIfTooLarge } from './shrinking';
 
 /** The pictures of one run share their list, and so the work on it. It is forgotten with that list. */
 const preparedLists = new WeakMap<string[], Promise<Reference>[]>();

@@ -9,16 +9,11 @@ const LONG_SIDE = 1024;
 const QUALITIES = [80, 65, 50];
 const LAST_RESORT = { longSide: 768, quality: 65 };
 
-interface PixelSize {
-  width: number;
-  height: number;
-}
-
 export interface Reference {
   buffer: Buffer;
   mimeType: string;
   /** Its size in pixels, where shrinking has changed that. */
-  resizedTo?: PixelSize;
+  resizedTo?: { width: number; height: number };
 }
 
 /** What cannot be decoded stays as it is, and the service decides. */
@@ -55,14 +50,4 @@ async function encodeSmall(image: Sharp) {
     if (encoded.data.length <= MAX_BYTES) return encoded;
   }
   return encode(LAST_RESORT.longSide, LAST_RESORT.quality, false);
-}
-
-/** A mask must have the size of the picture that it covers. Its edges stay hard. */
-export async function fitMask(mask: Buffer, { width, height }: PixelSize): Promise<Buffer> {
-  try {
-    return await (await openImage(mask)).resize(width, height, { fit: 'fill', kernel: 'nearest' }).png().toBuffer();
-  } catch (error) {
-    console.warn('[ImageGen] mask sent unchanged:', messageOf(error));
-    return mask;
-  }
 }

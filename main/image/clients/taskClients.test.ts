@@ -18,9 +18,10 @@ describe('the cloud', () => {
     studio.providerId = 'cloud:default';
   });
 
-  test('renews a login that expires while a picture is submitted, and again while it is polled', async () => {
+  test('renews a login that expires while a picture is submitted, and while it is polled until that succeeds', async () => {
     const completed = json({ status: 'completed', data: [{ b64_json: base64 }] });
-    studio.service.replies = [expired, json({ token: 'second' }), task, expired, json({ token: 'third' }), completed];
+    studio.service.replies = [expired, json({ token: 'second' }), task];
+    studio.service.replies.push(expired, down, expired, json({ token: 'third' }), completed);
     const record = await studio.draw({
       refImages: [`data:image/png;base64,${base64}`],
       mask: 'data:image/png;base64,QUJD',
@@ -31,8 +32,7 @@ describe('the cloud', () => {
       '/api/gateway/images/edits Bearer first',
       '/api/auth/refresh Bearer first',
       '/api/gateway/images/edits Bearer second',
-      '/api/gateway/images/status/t1 Bearer second',
-      '/api/auth/refresh Bearer second',
+      ...Array(2).fill(['/api/gateway/images/status/t1 Bearer second', '/api/auth/refresh Bearer second']).flat(),
       '/api/gateway/images/status/t1 Bearer third',
     ]);
   });
@@ -57,6 +57,17 @@ describe('the cloud', () => {
       'Image API error 任务超时（>60s 未完成，task_id=t1, last_status=running, last_error=网关错误）',
     );
     expect(studio.pauses).toEqual(Array(20).fill(3000));
+  });
+
+  test('time that the computer slept does not count', async () => {
+    const hour = 3_600_000;
+    const asleep: Reply = (response, request) => {
+      studio.pauses.push(hour);
+      down(response, request);
+    };
+    studio.service.replies = [task, down, asleep, json({ status: 'completed', data: [{ b64_json: base64 }] })];
+    const pause = async (ms: number) => studio.pauses.push(ms + hour);
+    expect((await studio.draw({}, { pause })).error).toBe('');
   });
 
   test('neither sends what waited nor repeats what was turned down with the login of the next account', async () => {
@@ -86,16 +97,9 @@ describe('DuoMi', () => {
   test('gets its one model and the bare key, and bears eleven failed polls in a row', async () => {
     const succeeded = json({ state: 'succeeded', data: { images: [{}, { url: `${studio.service.url}/made` }] } });
     const outage = Array(11).fill(down);
-    studio.service.replies = [
-      task,
-      ...outage,
-      json({ state: 'running' }),
-      ...outage,
-      succeeded,
-      raw(PICTURE, 'image/jpeg'),
-    ];
+    studio.service.replies = [task, ...outage, json({ state: 'running' }), ...outage, succeeded, raw(PICTURE)];
     const record = await studio.draw({ size: '1:1', tierId: '4k', refImages: [base64], mask: base64 });
-    expect(record.result_path).toMatch(/\.jpg$/);
+    expect(record.result_path).toMatch(/\.png$/);
     expect(JSON.stringify(studio.service.requests[0]?.fields)).toBe(
       `{"model":"gpt-image-2","prompt":"一只猫","size":"2880x2880","image":["data:image/png;base64,${base64}"],"seed":7}`,
     );

@@ -15,7 +15,7 @@ interface AsyncTaskPollConfig<Result> {
   timing: Timing;
   /** Asked before each request, since a login may have been renewed. */
   headers(): Record<string, string>;
-  /** After a 401: whether there is a new login to go on with. */
+  /** After a 401: whether there is a new login to go on with. Rejects when a later renewal may still succeed. */
   renewLogin?(reason: string): Promise<boolean>;
   maxConsecutiveTransientFailures?: number;
   /** The field that holds the task's state, for the message of a time-out. */
@@ -29,13 +29,16 @@ type Cycle = { record?: Answer; failure?: string };
 
 export async function pollAsyncTask<Result>(config: AsyncTaskPollConfig<Result>): Promise<Result> {
   const { taskId, errorPrefix, timing, maxConsecutiveTransientFailures = Infinity } = config;
-  const start = timing.now();
+  let waitedMs = 0;
   let failures = 0;
   let lastStatus = '';
   let lastError = '';
-  while (timing.now() - start < timing.maxWaitMs) {
+  while (waitedMs < timing.maxWaitMs) {
     await timing.pause(timing.pollIntervalMs);
+    const asked = timing.now();
     const { record, failure } = await askOnce(config);
+    // What a pause or a request took beyond its time, the computer has slept.
+    waitedMs += timing.pollIntervalMs + Math.min(timing.now() - asked, timing.pollTimeoutMs);
     if (failure) {
       lastError = `, last_error=${failure}`;
       if (++failures >= maxConsecutiveTransientFailures) {
@@ -72,6 +75,10 @@ async function askOnce(config: AsyncTaskPollConfig<unknown>): Promise<Cycle> {
   if (status === 404) throw new ServiceRefusal(errorPrefix, status, `任务不存在或已过期 (task_id=${taskId})`);
   if (status !== 401 && status !== 403) return { failure: text };
   const refusal = new ServiceRefusal(errorPrefix, status, text);
-  if (status === 401 && (await config.renewLogin?.(refusal.message))) return {};
+  try {
+    if (status === 401 && (await config.renewLogin?.(refusal.message))) return {};
+  } catch (error) {
+    return { failure: messageOf(error) };
+  }
   throw refusal;
 }

@@ -21,6 +21,8 @@ export interface BatchTask {
   customSize: string;
   status: 'pending' | 'generating' | 'done' | 'error';
   error: string;
+  /** Where the service keeps a picture that could not be fetched */
+  resultUrl: string;
   resultPath: string | null;
   genId: string | null;
   /** Its own settings are open. */
@@ -63,6 +65,7 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
       customSize: '',
       status: 'pending',
       error: '',
+      resultUrl: '',
       resultPath: null,
       genId: null,
       expanded: false,
@@ -81,6 +84,7 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
   async function runOne(task: BatchTask) {
     task.status = 'generating';
     task.error = '';
+    task.resultUrl = '';
     try {
       const [record] = await useImageGenStore().generate({
         prompt: promptOf(task),
@@ -92,6 +96,7 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
         quality: DEFAULT_QUALITY_ID,
         batchCount: 1,
       });
+      task.resultUrl = record?.result_url ?? '';
       if (record?.status !== 'done' || !record.result_path) throw new Error(record?.error);
       task.resultPath = record.result_path;
       task.genId = record.id;

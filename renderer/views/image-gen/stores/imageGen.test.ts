@@ -62,9 +62,11 @@ test('a card runs, and becomes a picture, a failure or nothing', async () => {
   );
   for (const genId of ['a', 'b', 'c']) backEnd.push({ type: 'generating', genId });
   backEnd.push({ type: 'completed', genId: 'a', generation: record('a') });
-  backEnd.push({ type: 'error', genId: 'b', error: 'no', raw_request: '{}' });
+  const failure = { error: 'no', raw_request: '{}', result_url: 'https://service/b' };
+  backEnd.push({ type: 'error', genId: 'b', ...failure });
   backEnd.push({ type: 'completed', genId: 'c' });
   expect(cards().slice(0, 3)).toEqual(['b error', 'a done', 'old0 done']);
+  expect(store.inFlight).toMatchObject([failure]);
   expect([store.items.length, store.total]).toEqual([25, 26]);
 });
 

@@ -2,7 +2,12 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, watch } from 'vue';
 import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
-import type { GenerateImagesOptions, ImageGenProgressEvent, ListedGeneration } from '#common/records/imageGeneration';
+import type {
+  GenerateImagesOptions,
+  ImageFailure,
+  ImageGenProgressEvent,
+  ListedGeneration,
+} from '#common/records/imageGeneration';
 import { onLoginEnd } from '#shell/cloud/token';
 import { translateError } from '#shell/errorMessages';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
@@ -28,6 +33,9 @@ function placeholder(id: string): ListedGeneration {
     created_at: new Date().toISOString(),
   };
 }
+
+const failed = ({ error, raw_request, result_url }: ImageFailure) =>
+  ({ status: 'error', error, raw_request, result_url }) as const;
 
 /** Field by field: a deep copy would copy the pictures too, and one of them may be a text of 20 MB. */
 const copyOf = (options: GenerateImagesOptions): GenerateImagesOptions =>
@@ -124,8 +132,7 @@ export const useImageGenStore = defineStore('imageGen', () => {
     const { type, completed } = event;
     progress.value = type === 'done' ? undefined : { total: event.total, completed, type };
     if (type === 'generating') changeInFlight(event.genId, { status: 'generating' });
-    if (type === 'error')
-      changeInFlight(event.genId, { status: 'error', error: event.error, raw_request: event.raw_request });
+    if (type === 'error') changeInFlight(event.genId, failed(event));
     if (type !== 'completed') return;
     if (!event.generation) return dismissInFlight([event.genId]); // deleted while it was drawn
     const { ref_images, ...record } = event.generation;
@@ -155,9 +162,7 @@ export const useImageGenStore = defineStore('imageGen', () => {
       const record = await api.imageGen.invoke('getGeneration', id);
       if (!inFlight.value.some(hasId(id))) continue;
       if (!record || record.status === 'done') dismissInFlight([id]);
-      else if (record.status === 'error') {
-        changeInFlight(id, { status: 'error', error: record.error, raw_request: record.raw_request });
-      }
+      else if (record.status === 'error') changeInFlight(id, failed(record));
     }
   }
 
