@@ -30,6 +30,18 @@ test('a PNG loses its notes also where they are text', async () => {
   expect((await sharp(published.bytes).metadata()).comments).toBeUndefined();
 });
 
+test('an animation without its notes still moves', async () => {
+  const frames = await Promise.all(['teal', 'coral'].map((color) => plainPicture(8, 8, color).png().toBuffer()));
+  const animation = await sharp(frames, { join: { animated: true } })
+    .withXmp(XMP)
+    .webp()
+    .toBuffer();
+  const published = await preparePublished(animation, 10_000);
+  if ('error' in published) throw new Error(published.error);
+  const { pages, xmp } = await sharp(published.bytes, { animated: true }).metadata();
+  expect([pages, xmp]).toEqual([2, undefined]);
+});
+
 test('a picture at the limit stays; one byte more makes it an upright JPEG on white', async () => {
   const clear = plainPicture(200, 100, '#0000', 4).png({ compressionLevel: 0 });
   const png = await clear.toBuffer();

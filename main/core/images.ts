@@ -11,12 +11,13 @@ async function loadCodec() {
 
 /**
  * Opens a picture, given as a path or as the file's bytes, for further steps of the codec: upright, whatever the
- * camera noted, and as complete as a browser would show it. An SVG becomes pixels at its own size.
+ * camera noted, and as complete as a browser would show it. An SVG becomes pixels at its own size. Of an animation comes
+ * the first picture, unless it is asked for.
  */
-export async function openImage(source: string | Uint8Array): Promise<Sharp> {
+export async function openImage(source: string | Uint8Array, { animated = false } = {}): Promise<Sharp> {
   const codec = await loadCodec();
   const start = typeof source === 'string' ? await readStart(source) : source;
-  if (!isBmp(start)) return codec(source, { failOn: 'none' }).autoOrient();
+  if (!isBmp(start)) return codec(source, { failOn: 'none', animated }).autoOrient();
   const { width, height, data } = decodeBmp(typeof source === 'string' ? await readFile(source) : source);
   return codec(data, { raw: { width, height, channels: 4 } });
 }
@@ -71,6 +72,6 @@ async function withoutNotes(bytes: Uint8Array): Promise<Uint8Array> {
   const hasProfile = comments.some(({ keyword }) => keyword.startsWith('Raw profile')); // EXIF as text, in some PNGs
   if (!exif && !xmp && !hasProfile) return bytes;
   const lossy = { quality: 90, force: false };
-  const image = await openImage(bytes);
+  const image = await openImage(bytes, { animated: true });
   return image.jpeg(lossy).webp(lossy).png({ adaptiveFiltering: true, force: false }).toBuffer();
 }
