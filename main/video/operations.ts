@@ -4,12 +4,14 @@ import { getGeneration } from './records';
 import { saveGenerationVideo } from './save';
 import { downloadRemoteVideo } from './saveAs';
 import { runPendingDownloads } from './scheduler';
+import { submitVideoTask } from './submit';
 import { syncCloudTask, syncCloudTasks } from './sync';
 
 export const videoGenOperations = {
   list: listGenerations,
   get: getGeneration,
   getDeletedIds: getDeletedGenerationIds,
+  submitTask: submitVideoTask,
   syncTask: syncCloudTask,
   syncTasks: syncCloudTasks,
   save: saveGenerationVideo,
