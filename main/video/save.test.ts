@@ -31,6 +31,10 @@ const server = await startServer(({ url = '' }, response) => {
   const type = new URL(url, 'http://cloud').searchParams.get('type');
   if (url === '/gone') return void response.writeHead(404).end('no such video');
   if (url === '/empty') return void response.end();
+  if (url === '/short') return void response.write('vid', () => response.end());
+  if (url === '/part') return void response.writeHead(206, { 'Content-Length': 5 }).end('video');
+  if (url === '/page') return void response.writeHead(200, { 'Content-Type': 'video/mp4' }).end('\n<!doctype html>');
+  if (url === '/refusal') return void response.end('{"error":"blocked"}');
   response.writeHead(200, { 'Content-Length': 5, ...(type && { 'Content-Type': type }) });
   if (url === '/cut') response.write('vi', () => response.destroy());
   else if (url === '/held') response.write('vi', () => held.push(response));
@@ -104,6 +108,10 @@ describe('a save', () => {
     { path: '/gone', error: '下载失败 HTTP 404', state: 'failed', attempts: 1 },
     { path: '/empty', error: '下载的视频文件为空', state: 'failed', attempts: 1 },
     { path: '/cut', error: 'UND_ERR', state: 'failed', attempts: 1 },
+    { path: '/short', error: '下载的视频不完整', state: 'failed', attempts: 1 },
+    { path: '/part', error: '下载失败 HTTP 206', state: 'failed', attempts: 1 },
+    { path: '/page', error: '下载的内容不是视频', state: 'failed', attempts: 1 },
+    { path: '/refusal', error: '下载的内容不是视频', state: 'failed', attempts: 1 },
     { path: 'file:///etc/hosts', error: '无效的视频地址', state: 'failed', attempts: 1 },
     { path: '', error: '缺少可下载的视频地址', state: 'pending', attempts: 0 },
     { path: '/v', hours: 30, error: '云端视频已超过有效期', state: 'expired', attempts: 0 },
