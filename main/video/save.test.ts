@@ -144,6 +144,14 @@ describe('saving without a click', () => {
     expect(asked).toHaveLength(1);
   });
 
+  test('leaves a failed video to the passes, however often it is reported', async () => {
+    store('a', '/gone');
+    await videos.save('a');
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    videos.syncTask({ task: finishedTask('a', `${server.url}/gone`) });
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
   test('takes the newest waiting videos in a pass, and gives up on one after five failures', async () => {
     store('broken', '/gone');
     store('older', '/v', { completed_at: hoursAgo(2) });

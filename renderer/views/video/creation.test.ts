@@ -148,7 +148,8 @@ describe('the current task', () => {
     await vi.advanceTimersByTimeAsync(3000);
     await answer('a/refresh', { error: '云端繁忙' }, { status: 503 });
     await vi.advanceTimersByTimeAsync(6000);
-    expect(tasks.errors.get('a')).toBe('云端繁忙');
+    expect([tasks.errors.get('a'), questions('a/refresh').length]).toEqual(['云端繁忙', 1]);
+    void tasks.refresh('a');
 
     await answer('a/refresh', { task: taskOf('a', 'completed') }, { place: 1 });
     await answer('a/refresh', { task: taskOf('a') });
