@@ -58,8 +58,9 @@ const filesIn = (folder: string) => (existsSync(join(dataDir, folder)) ? readdir
 
 /** As an earlier run left it: no save is queued. */
 function store(id: string, path: string, more: ReportedVideoTask = {}, origin: Partial<VideoTaskSyncInput> = {}) {
-  const task = finishedTask(id, path.startsWith('/') ? server.url + path : path, more);
-  writeGeneration(mergeTask(parseRow({}), { task, ...origin }, hoursAgo(0)));
+  const storage_url = path.startsWith('/') ? server.url + path : path;
+  const task = finishedTask(id, storage_url, more);
+  writeGeneration({ ...mergeTask(parseRow({}), { task, ...origin }, hoursAgo(0)), storage_url });
 }
 
 async function startHeldSave(id: string) {
