@@ -105,6 +105,8 @@ test('a photo and a demand become a set of pictures, which is tidied and untidie
   await button('执行工作流').click();
   await page.getByText('8 个节点完成').waitFor();
   expect(await dataOf(id, 'reverse')).toMatchObject({ style_preset: 'sd_tag', output_lang: 'en', status: 'done' });
+  const [upper, lower] = await Promise.all([1, 2].map((number) => cardOf(page, '文生图', number).boundingBox()));
+  expect((upper?.y ?? 0) + (upper?.height ?? 0)).toBeLessThan(lower?.y ?? 0); // the finished cards have room
 
   const tops = async () => (await storedNodes(page, id)).map(({ position_y }) => position_y);
   const before = await tops();
