@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { root, waitFor } from '../application';
 import { buttonsOf, chooseIn } from '../controls';
+import { writeRecording } from '../realFiles';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { CLOUD_MODELS, cardOf, type Layout, openLayout, storedEdges, storedNodes } from './canvasPages';
 
@@ -231,6 +232,14 @@ test('a video of the computer gives its own frames, each with an output, and a p
   await cardOf(page, '视频输入').getByText('无法加载视频').waitFor();
   await button('抽取关键帧').click();
   await frames.getByText('无法加载视频（格式不支持或文件损坏）').waitFor();
+
+  // As of a video whose picture the browser cannot decode, only sound comes of this one.
+  await button('清除视频').click();
+  writeRecording(path, 2);
+  running.application.answerDialogs(path);
+  await button('点击或拖入视频').click();
+  await button('反推提示词').click();
+  await cardOf(page, '视频反推').getByText('无法加载视频（格式不支持或文件损坏）').waitFor();
 
   await button('清除视频').click();
   copyFileSync(join(root, 'cloud-standin/files/video.mp4'), path);
