@@ -8,3 +8,8 @@ export const extensionOf = (path: string) => /.\.([^.]*)$/.exec(fileNameOf(path)
 export function isWebAddress(value: unknown): value is `${string}://${string}` {
   return typeof value === 'string' && /^https?:\/\//i.test(value);
 }
+
+/** For addresses that a service names: a path in their place would lead to the user's own files, and is passed over. */
+export function firstWebAddress(...values: unknown[]): string {
+  return values.find(isWebAddress) ?? '';
+}

@@ -1,4 +1,5 @@
 // Files as a user brings them. Those of Playwright's `setInputFiles` reach our window without a path.
+import { truncateSync, writeFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
 
 /** Answers the one file chooser of the page. */
@@ -19,4 +20,31 @@ export async function dropFiles(target: Locator, files: string[]) {
     await session.send('Input.dispatchDragEvent', { type, ...drag });
   }
   await session.detach();
+}
+
+/** Silence, of which a minute takes 10 MB */
+export function writeRecording(path: string, seconds: number) {
+  const header = Buffer.alloc(44);
+  const perSecond = 44100 * 4;
+  header.write('RIFF');
+  header.write('WAVEfmt ', 8);
+  for (const [at, value] of [
+    [4, 36 + seconds * perSecond],
+    [16, 16],
+    [24, 44100],
+    [28, perSecond],
+  ] as const) {
+    header.writeUInt32LE(value, at);
+  }
+  for (const [at, value] of [
+    [20, 1],
+    [22, 2],
+    [32, 4],
+    [34, 16],
+  ] as const)
+    header.writeUInt16LE(value, at);
+  header.write('data', 36);
+  header.writeUInt32LE(seconds * perSecond, 40);
+  writeFileSync(path, header);
+  truncateSync(path, 44 + seconds * perSecond);
 }

@@ -28,3 +28,4 @@ await router.isReady();
 await nextTick();
 performance.mark('drawn');
 if (router.currentRoute.value.name === 'chat') keepFrame(); // where a start leads, and before the page's code has come
+void import('./views/video/tasks/unfinished').then(({ followUnfinishedTasks }) => followUnfinishedTasks());

@@ -72,7 +72,9 @@ export interface VideoTaskRequest {
   reference_asset_notes?: string;
 }
 
-export type VideoTaskStatus = 'pending' | 'submitting' | 'submitted' | 'running' | 'completed' | 'failed' | 'canceled';
+/** The states of a task that goes on */
+export const UNFINISHED_STATES = ['pending', 'submitting', 'submitted', 'running'] as const;
+export type VideoTaskStatus = (typeof UNFINISHED_STATES)[number] | 'completed' | 'failed' | 'canceled';
 
 export interface VideoResult {
   video_url: string;

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { root, waitFor } from '../application';
 import { buttonsOf, chooseIn } from '../controls';
+import { writeRecording } from '../realFiles';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { CLOUD_MODELS, cardOf, type Layout, openLayout, storedEdges, storedNodes } from './canvasPages';
 
@@ -105,6 +106,8 @@ test('a photo and a demand become a set of pictures, which is tidied and untidie
   await button('执行工作流').click();
   await page.getByText('8 个节点完成').waitFor();
   expect(await dataOf(id, 'reverse')).toMatchObject({ style_preset: 'sd_tag', output_lang: 'en', status: 'done' });
+  const [upper, lower] = await Promise.all([1, 2].map((number) => cardOf(page, '文生图', number).boundingBox()));
+  expect((upper?.y ?? 0) + (upper?.height ?? 0)).toBeLessThan(lower?.y ?? 0); // the finished cards have room
 
   const tops = async () => (await storedNodes(page, id)).map(({ position_y }) => position_y);
   const before = await tops();
@@ -229,6 +232,14 @@ test('a video of the computer gives its own frames, each with an output, and a p
   await cardOf(page, '视频输入').getByText('无法加载视频').waitFor();
   await button('抽取关键帧').click();
   await frames.getByText('无法加载视频（格式不支持或文件损坏）').waitFor();
+
+  // As of a video whose picture the browser cannot decode, only sound comes of this one.
+  await button('清除视频').click();
+  writeRecording(path, 2);
+  running.application.answerDialogs(path);
+  await button('点击或拖入视频').click();
+  await button('反推提示词').click();
+  await cardOf(page, '视频反推').getByText('无法加载视频（格式不支持或文件损坏）').waitFor();
 
   await button('清除视频').click();
   copyFileSync(join(root, 'cloud-standin/files/video.mp4'), path);

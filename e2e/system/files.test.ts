@@ -1,12 +1,13 @@
 // The user's files as the pages meet them: shown, sought, chosen, copied and filed.
 
-import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServer } from '#main/testing/httpServer';
 import { plainPicture } from '#main/testing/pictures';
 import { type Application, newUserData, startApplication } from '../application';
+import { writeRecording } from '../realFiles';
 
 const userData = newUserData();
 const pictures = join(userData, 'pictures');
@@ -26,36 +27,8 @@ afterAll(async () => {
   rmSync(join(userData, '..'), { recursive: true });
 });
 
-/** Ten minutes of silence, 100 MB. */
-function writeRecording(path: string) {
-  const header = Buffer.alloc(44);
-  const seconds = 600;
-  const perSecond = 44100 * 4;
-  header.write('RIFF');
-  header.write('WAVEfmt ', 8);
-  for (const [at, value] of [
-    [4, 36 + seconds * perSecond],
-    [16, 16],
-    [24, 44100],
-    [28, perSecond],
-  ] as const) {
-    header.writeUInt32LE(value, at);
-  }
-  for (const [at, value] of [
-    [20, 1],
-    [22, 2],
-    [32, 4],
-    [34, 16],
-  ] as const)
-    header.writeUInt16LE(value, at);
-  header.write('data', 36);
-  header.writeUInt32LE(seconds * perSecond, 40);
-  writeFileSync(path, header);
-  truncateSync(path, 44 + seconds * perSecond);
-}
-
 test('a long recording can be sought without loading it whole', async () => {
-  writeRecording(join(userData, 'long.wav'));
+  writeRecording(join(userData, 'long.wav'), 600);
   const { at, loaded } = await page.evaluate(async () => {
     const video = document.createElement('video');
     const happened = (event: string) =>

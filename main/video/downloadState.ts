@@ -29,12 +29,13 @@ export function currentDownloadStatus(record: VideoGeneration): VideoDownloadSta
   return stored === 'downloaded' ? 'pending' : stored;
 }
 
+/** Whether a report starts a save. After a failure none does: they come every few seconds, and would use up its attempts. */
 export function shouldAutoDownload(record: VideoGeneration): boolean {
   return (
     record.status === 'completed' &&
     preferredAddress(record) !== '' &&
     !record.local_exists &&
-    (record.download_status === 'pending' || record.download_status === 'failed') &&
+    record.download_status === 'pending' &&
     record.download_attempts < MAX_ATTEMPTS &&
     !hasCloudCopyExpired(record)
   );

@@ -1,5 +1,6 @@
 // What a record becomes when its task is reported again. A report may lack anything; the record then keeps its own.
 import { numberOf } from '#common/loose';
+import { firstWebAddress, isWebAddress } from '#common/paths';
 import type { ReportedVideoTask, VideoGeneration, VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { expiryOf, preferredAddress } from './downloadState';
 import { normalizeReferenceAssets, normalizeReferenceUrls } from './references';
@@ -67,9 +68,13 @@ function mergeOutcome(stored: VideoGeneration, task: ReportedVideoTask, now: str
     estimated_credits: reportedNumber(task.estimated_credits, stored.estimated_credits),
     credits_used: reportedNumber(task.credits_used, stored.credits_used),
     error: firstText(task.error_message, task.error, stored.error),
-    remote_url: firstText(result?.remote_url, !result?.storage_url && result?.video_url, stored.remote_url),
-    storage_url: firstText(result?.storage_url, stored.storage_url),
-    cover_url: firstText(result?.cover_url, stored.cover_url),
+    remote_url: firstWebAddress(
+      result?.remote_url,
+      !isWebAddress(result?.storage_url) && result?.video_url,
+      stored.remote_url,
+    ),
+    storage_url: firstWebAddress(result?.storage_url, stored.storage_url),
+    cover_url: firstWebAddress(result?.cover_url, stored.cover_url),
     file_size: reportedNumber(result?.file_size, stored.file_size),
     mime_type: firstText(result?.mime_type, stored.mime_type),
   };

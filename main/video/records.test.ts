@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { VideoReferenceAsset } from '#common/cloud/video';
 import type { ReportedVideoTask, VideoListOptions } from '#common/records/videoGeneration';
 import { getDatabase } from '#main/core/store/database';
 import { registerWindow } from '#main/core/windows';
@@ -81,6 +82,13 @@ describe('a reported task', () => {
       reference_assets: referenceAssets,
       reference_image_urls: ['https://c/b.png'],
     });
+  });
+
+  test('names no file of the user as its video, cover or reference', () => {
+    const path = '/home/me/private.webm';
+    const result = { storage_url: path, video_url: path, remote_url: 'file:///private.webm', cover_url: 'private.png' };
+    const record = sync({ id: 'a', result, input_assets: { assets: [{ url: path } as VideoReferenceAsset] } });
+    expect(record).toMatchObject({ storage_url: '', remote_url: '', cover_url: '', reference_assets: [] });
   });
 
   test('without an id fails a batch, and those before it stay written', () => {

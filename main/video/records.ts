@@ -1,6 +1,7 @@
 // The table of video records. No row is ever removed: a deleted one keeps its task from coming back.
 
 import { existsSync } from 'node:fs';
+import { UNFINISHED_STATES } from '#common/cloud/video';
 import { listOf, numberOf } from '#common/loose';
 import type { VideoGeneration } from '#common/records/videoGeneration';
 import { parseColumn } from '#main/core/store/columns';
@@ -123,6 +124,15 @@ export function selectDeletedIds(ids: string[]): string[] {
     )
     .pluck()
     .all(JSON.stringify(ids));
+}
+
+export function selectUnfinishedIds(): string[] {
+  return getDatabase()
+    .prepare<[string], string>(
+      'SELECT id FROM video_generations WHERE status IN (SELECT value FROM json_each(?)) AND is_deleted = 0',
+    )
+    .pluck()
+    .all(JSON.stringify(UNFINISHED_STATES));
 }
 
 export function selectOfCanvasNode(projectId: string, nodeId: string): VideoGeneration[] {

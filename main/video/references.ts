@@ -9,7 +9,7 @@ import { toList } from './records';
 const addressesIn = (list: unknown) => toList(list).filter(isWebAddress);
 
 function assetsIn(list: unknown): VideoReferenceAsset[] {
-  const hasAddress = (asset: unknown): asset is VideoReferenceAsset => isRecord(asset) && Boolean(asset.url);
+  const hasAddress = (asset: unknown): asset is VideoReferenceAsset => isRecord(asset) && isWebAddress(asset.url);
   return toList(list)
     .filter(hasAddress)
     .map((asset, place) => ({

@@ -31,6 +31,10 @@ const server = await startServer(({ url = '' }, response) => {
   const type = new URL(url, 'http://cloud').searchParams.get('type');
   if (url === '/gone') return void response.writeHead(404).end('no such video');
   if (url === '/empty') return void response.end();
+  if (url === '/short') return void response.write('vid', () => response.end());
+  if (url === '/part') return void response.writeHead(206, { 'Content-Length': 5 }).end('video');
+  if (url === '/page') return void response.writeHead(200, { 'Content-Type': 'video/mp4' }).end('\n<!doctype html>');
+  if (url === '/refusal') return void response.end('{"error":"blocked"}');
   response.writeHead(200, { 'Content-Length': 5, ...(type && { 'Content-Type': type }) });
   if (url === '/cut') response.write('vi', () => response.destroy());
   else if (url === '/held') response.write('vi', () => held.push(response));
@@ -54,8 +58,9 @@ const filesIn = (folder: string) => (existsSync(join(dataDir, folder)) ? readdir
 
 /** As an earlier run left it: no save is queued. */
 function store(id: string, path: string, more: ReportedVideoTask = {}, origin: Partial<VideoTaskSyncInput> = {}) {
-  const task = finishedTask(id, path.startsWith('/') ? server.url + path : path, more);
-  writeGeneration(mergeTask(parseRow({}), { task, ...origin }, hoursAgo(0)));
+  const storage_url = path.startsWith('/') ? server.url + path : path;
+  const task = finishedTask(id, storage_url, more);
+  writeGeneration({ ...mergeTask(parseRow({}), { task, ...origin }, hoursAgo(0)), storage_url });
 }
 
 async function startHeldSave(id: string) {
@@ -104,6 +109,10 @@ describe('a save', () => {
     { path: '/gone', error: '下载失败 HTTP 404', state: 'failed', attempts: 1 },
     { path: '/empty', error: '下载的视频文件为空', state: 'failed', attempts: 1 },
     { path: '/cut', error: 'UND_ERR', state: 'failed', attempts: 1 },
+    { path: '/short', error: '下载的视频不完整', state: 'failed', attempts: 1 },
+    { path: '/part', error: '下载失败 HTTP 206', state: 'failed', attempts: 1 },
+    { path: '/page', error: '下载的内容不是视频', state: 'failed', attempts: 1 },
+    { path: '/refusal', error: '下载的内容不是视频', state: 'failed', attempts: 1 },
     { path: 'file:///etc/hosts', error: '无效的视频地址', state: 'failed', attempts: 1 },
     { path: '', error: '缺少可下载的视频地址', state: 'pending', attempts: 0 },
     { path: '/v', hours: 30, error: '云端视频已超过有效期', state: 'expired', attempts: 0 },
@@ -134,6 +143,14 @@ describe('saving without a click', () => {
     videos.syncTasks([{ task }, { task }, { task: { ...task, id: 'b', status: 'running' } }]);
     await until(() => expect(videos.get('a')?.download_status).toBe('downloaded'));
     expect(asked).toHaveLength(1);
+  });
+
+  test('leaves a failed video to the passes, however often it is reported', async () => {
+    store('a', '/gone');
+    await videos.save('a');
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    videos.syncTask({ task: finishedTask('a', `${server.url}/gone`) });
+    expect(vi.getTimerCount()).toBe(0);
   });
 
   test('takes the newest waiting videos in a pass, and gives up on one after five failures', async () => {

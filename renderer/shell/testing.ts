@@ -62,11 +62,14 @@ export function openTestPage(answer: CloudAnswer, config: Partial<typeof runtime
     },
     settings: { invoke: async () => 'embed' },
   });
-  vi.stubGlobal('fetch', async (url: string, { method, headers, body }: RequestInit) => {
+  vi.stubGlobal('fetch', async (url: string, { method, headers, body, signal }: RequestInit) => {
     const path = url.replace('http://cloud/api', '');
     const asked = { method: method ?? 'GET', path, headers: new Headers(headers), body };
     page.asked.push(asked);
-    return answer(asked);
+    const aborted = new Promise<never>((_answer, fail) => {
+      signal?.addEventListener('abort', () => fail(signal.reason));
+    });
+    return Promise.race([answer(asked), aborted]);
   });
   return page;
 }

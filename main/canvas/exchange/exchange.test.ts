@@ -34,6 +34,7 @@ test('a project comes back with its settings and edges, without results, and wit
   });
   const text = canvas.createNode(id, node('textInput', { text: '壶' }));
   const picture = canvas.createNode(id, node('text2img', { size: '3:2', status: 'done', result_path: 'canvas/a.png' }));
+  canvas.createNode(id, node('quickOrchestrator', { created_node_ids: ['deleted', text.id, picture.id] }));
   const handles = { source_handle: 'output', target_handle: 'text-input' };
   canvas.createEdge(id, { source_node_id: text.id, target_node_id: picture.id, ...handles });
   const file = exportProjects([id, 'deleted meanwhile'], '1.0.0');
@@ -55,7 +56,8 @@ test('a project comes back with its settings and edges, without results, and wit
     text_model_id: 'chat',
     image_model_id: '',
   });
-  const [from, to] = canvas.listNodes(copy);
+  const [from, to, plan] = canvas.listNodes(copy);
+  expect(plan?.data.created_node_ids).toEqual([from?.id, to?.id]);
   expect(to?.data).toEqual({ size: '3:2', status: 'idle', generation_id: '', result_path: '' });
   expect(canvas.listEdges(copy)).toMatchObject([{ source_node_id: from?.id, target_node_id: to?.id, ...handles }]);
   expect(importProjects(fileOf({}, {})).newProjectTitles).toEqual(['茶 (导入 2)', '茶 (导入 3)']);

@@ -1,3 +1,4 @@
+import { listOf } from '#common/loose';
 import type { CanvasProject } from '#common/records/canvas';
 import { listEdges } from '../edges';
 import { listNodes } from '../nodes';
@@ -14,7 +15,7 @@ function toEntry(project: CanvasProject): ExportedProject {
   const text = resolveProviderModelNames(project.text_provider_id, project.text_model_id);
   const image = resolveProviderModelNames(project.image_provider_id, project.image_model_id);
   const nodes = listNodes(project.id);
-  const indexes = new Map(nodes.map(({ id }, index) => [id, index]));
+  const indexes = new Map<unknown, number>(nodes.map(({ id }, index) => [id, index]));
   return {
     title: project.title,
     system_prompt: project.system_prompt,
@@ -24,7 +25,11 @@ function toEntry(project: CanvasProject): ExportedProject {
     image_provider_name: image.providerName,
     image_model_name: image.modelName,
     nodes: nodes.map(({ type, position_x, position_y, width, height, data }) => {
-      return { type, position_x, position_y, width, height, data: stripRuntimeFields(data) };
+      const created = listOf(data.created_node_ids).flatMap((id) => indexes.get(id) ?? []);
+      return {
+        ...{ type, position_x, position_y, width, height, data: stripRuntimeFields(data) },
+        ...(created.length && { created_node_indexes: created }),
+      };
     }),
     edges: listEdges(project.id).flatMap(({ source_node_id, target_node_id, source_handle, target_handle }) => {
       const source_node_index = indexes.get(source_node_id);

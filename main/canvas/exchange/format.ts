@@ -6,7 +6,11 @@ import type { CanvasNode, NodeData } from '#common/records/canvas';
 
 export const CANVAS_EXPORT_SCHEMA_VERSION = 1;
 
-export type ExportedNode = Pick<CanvasNode, 'type' | 'position_x' | 'position_y' | 'width' | 'height' | 'data'>;
+export interface ExportedNode
+  extends Pick<CanvasNode, 'type' | 'position_x' | 'position_y' | 'width' | 'height' | 'data'> {
+  /** The nodes that a plan was laid out as, by their places in the project's `nodes`; older versions ignore them. */
+  created_node_indexes?: number[];
+}
 
 export interface ExportedProject {
   title: string;

@@ -15,13 +15,7 @@ import type { OemChannelOrder, OemChannelSummary, OemCommission, OemProject } fr
 import type { CloudAnnouncement, MenuOverrides, SiteConfig } from '#common/cloud/site';
 import type { BalanceLogEntry, PaymentOrder, RechargeConfig, RedeemReward, StorePlan } from '#common/cloud/store';
 import type { InspirationCategory } from '#common/cloud/templates';
-import type {
-  CloudVideoTask,
-  UploadedVideoAsset,
-  VideoAssetType,
-  VideoCatalog,
-  VideoTaskRequest,
-} from '#common/cloud/video';
+import type { CloudVideoTask, UploadedVideoAsset, VideoAssetType, VideoCatalog } from '#common/cloud/video';
 import { request } from './request';
 
 /** A parameter without a value is left out. */
@@ -85,7 +79,6 @@ export const cloudClient = {
     return post<{ asset: UploadedVideoAsset }>('/client/videos/reference-assets', form);
   },
   videoTasks: (query: Query) => get<{ data: CloudVideoTask[] }>('/client/videos/tasks', query),
-  submitVideoTask: (data: VideoTaskRequest) => post<VideoTaskAnswer>('/client/videos/tasks', data),
   getVideoTask: (taskId: string) => get<VideoTaskAnswer>(videoTask(taskId)),
   refreshVideoTask: (taskId: string) => post<VideoTaskAnswer>(`${videoTask(taskId)}/refresh`),
   cancelVideoTask: (taskId: string) => post<VideoTaskAnswer>(`${videoTask(taskId)}/cancel`),

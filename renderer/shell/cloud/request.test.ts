@@ -18,7 +18,10 @@ function open(answer: CloudAnswer, config?: Parameters<typeof openTestPage>[1]) 
 const paths = () => page.asked.map((asked) => `${asked.path} ${bearer(asked)}`);
 
 beforeEach(() => open(() => json(200, {})));
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 /** Accepts the token "new" alone; a refresh is answered as given. */
 const expiring =
@@ -53,6 +56,25 @@ test.each([
   await expect(request('GET', '/client/models')).rejects.toThrow(message);
   expect(getCloudToken()).toBe('old');
   expect(ended).toEqual([]);
+});
+
+test('what is never answered fails in time, a renewal too, and the login stays', async () => {
+  const limits: { ms: number; end(): void }[] = [];
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const timer = new AbortController();
+    limits.push({ ms, end: () => timer.abort(new DOMException('', 'TimeoutError')) });
+    return timer.signal;
+  });
+  const silence = () => new Promise<Response>(() => {});
+  open(silence);
+  const sent = [request('GET', '/a'), request('POST', '/upload', new FormData())];
+  open(expiring(silence));
+  sent.push(request('GET', '/b'));
+  await expect.poll(() => limits.map(({ ms }) => ms)).toEqual([60_000, 300_000, 60_000, 60_000]);
+  for (const { end } of limits) end();
+  const late = { reason: { message: expect.stringContaining('请求超时') } };
+  expect(await Promise.allSettled(sent)).toMatchObject([late, late, late]);
+  expect([getCloudToken(), ended]).toEqual(['old', []]);
 });
 
 describe('an expired token', () => {

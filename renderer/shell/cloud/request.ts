@@ -2,12 +2,16 @@
 
 import { getCloudApiBase } from '#common/cloud/address';
 import { messageOf } from '#common/errors';
+import { membersOf } from '#common/loose';
 import { getDeviceId } from './deviceId';
 import { clearCloudAuth, currentLogin, getCloudToken, setCloudToken } from './token';
 
 /** These ask for a token themselves: a 401 there is the caller's to judge, and ends no login. */
 const NO_AUTO_REFRESH_PATHS = ['/auth/login', '/auth/register', '/auth/refresh'];
 const REFRESHABLE = ['Token expired', 'Token not provided'];
+
+const LIMIT_MS = 60_000;
+const UPLOAD_LIMIT_MS = 5 * 60_000;
 
 /** A renewal that failed without being refused: the request at hand fails, the login stays. */
 class AuthRefreshTransientError extends Error {
@@ -40,22 +44,19 @@ export async function request<Answer>(
   body?: FormData | object,
   { withDeviceId = false } = {},
 ): Promise<Answer> {
-  const response = await sendAuthorised({ method, path, body, withDeviceId }, currentLogin());
-  const answer = await response.json().catch(() => undefined);
-  if (answer === undefined) {
-    throw new Error(response.ok ? '服务器返回了无效的响应' : `服务器错误 (${response.status})`);
-  }
-  if (!response.ok) throw new CloudRefusal(errorOf(answer) || `HTTP ${response.status}`, response.status);
-  return answer as Answer;
+  const { ok, status, data } = await sendAuthorised({ method, path, body, withDeviceId }, currentLogin());
+  if (data === undefined) throw new Error(ok ? '服务器返回了无效的响应' : `服务器错误 (${status})`);
+  if (!ok) throw new CloudRefusal(errorOf(data) || `HTTP ${status}`, status);
+  return data as Answer;
 }
 
 /** Renews an expired token once and asks again; any other 401 ends the login. */
-async function sendAuthorised(call: Call, login: number, isRepeat = false): Promise<Response> {
+async function sendAuthorised(call: Call, login: number, isRepeat = false): Promise<Received> {
   const usedToken = getCloudToken();
-  const response = await send(call, usedToken);
-  if (response.status !== 401) return response;
+  const received = await send(call, usedToken);
+  if (received.status !== 401) return received;
 
-  const reason = errorOf(await response.json().catch(() => undefined));
+  const reason = errorOf(received.data);
   if (NO_AUTO_REFRESH_PATHS.includes(call.path)) throw new Error(reason || '认证失败');
   const isSameLogin = () => login === currentLogin();
   if (!isRepeat && isSameLogin() && REFRESHABLE.includes(reason)) {
@@ -69,7 +70,7 @@ async function sendAuthorised(call: Call, login: number, isRepeat = false): Prom
   throw new Error('AUTH_EXPIRED');
 }
 
-async function send({ method, path, body, withDeviceId }: Call, token: string | null): Promise<Response> {
+async function send({ method, path, body, withDeviceId }: Call, token: string | null): Promise<Received> {
   const isForm = body instanceof FormData;
   const headers = new Headers();
   if (!isForm) headers.set('Content-Type', 'application/json');
@@ -77,20 +78,35 @@ async function send({ method, path, body, withDeviceId }: Call, token: string | 
   const projectKey = runtimeConfig.oemProjectKey.trim();
   if (projectKey) headers.set('X-OEM-Project-Key', projectKey);
   if (withDeviceId) headers.set('X-Device-Id', await getDeviceId());
+  if (isForm) return exchange(path, { method, headers, body }, UPLOAD_LIMIT_MS);
+  return exchange(path, { method, headers, body: body && JSON.stringify(body) });
+}
+
+interface Received {
+  ok: boolean;
+  status: number;
+  /** Undefined when it is no JSON */
+  data: unknown;
+}
+
+/** Fails unless the whole answer comes in time. */
+async function exchange(path: string, init: RequestInit, limitMs = LIMIT_MS): Promise<Received> {
   try {
-    return await fetch(getCloudApiBase(runtimeConfig) + path, {
-      method,
-      headers,
-      body: isForm ? body : body && JSON.stringify(body),
+    const signal = AbortSignal.timeout(limitMs);
+    const response = await fetch(getCloudApiBase(runtimeConfig) + path, { ...init, signal });
+    const data = await response.json().catch((error) => {
+      if (!(error instanceof SyntaxError)) throw error;
     });
+    return { ok: response.ok, status: response.status, data };
   } catch (error) {
-    const message = error instanceof Error ? error.message : '';
-    throw new Error(message.includes('fetch') ? '网络请求失败，请检查网络连接' : message || '网络异常');
+    if (error instanceof TypeError) throw new Error('网络请求失败，请检查网络连接');
+    const isLate = error instanceof DOMException && error.name === 'TimeoutError';
+    throw new Error(isLate ? '请求超时，请检查网络后重试' : messageOf(error, '网络异常'));
   }
 }
 
 function errorOf(answer: unknown): string {
-  const error = (answer as { error?: unknown } | null | undefined)?.error;
+  const { error } = membersOf(answer);
   return typeof error === 'string' ? error : '';
 }
 
@@ -110,23 +126,24 @@ async function requestNewToken(): Promise<string | null> {
   // A token that came meanwhile wins over the answer, and a sign-out is never undone by it.
   const newerToken = () => (getCloudToken() === startingToken ? null : getCloudToken());
 
-  let response: Response;
+  let received: Received;
   try {
-    response = await fetch(`${getCloudApiBase(runtimeConfig)}/auth/refresh`, {
+    received = await exchange('/auth/refresh', {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${startingToken}` },
     });
   } catch (error) {
     if (getCloudToken() !== startingToken) return getCloudToken();
-    throw new AuthRefreshTransientError(messageOf(error, 'AUTH_REFRESH_NETWORK'));
+    throw new AuthRefreshTransientError(messageOf(error));
   }
-  if (response.status === 401 || response.status === 403) return newerToken();
-  if (!response.ok) throw new AuthRefreshTransientError(`AUTH_REFRESH_HTTP_${response.status}`);
-  const answer = (await response.json().catch(() => undefined)) as { token?: unknown } | undefined;
-  if (typeof answer?.token !== 'string' || !answer.token) return newerToken();
+  const { ok, status, data } = received;
+  if (status === 401 || status === 403) return newerToken();
+  if (!ok) throw new AuthRefreshTransientError(`AUTH_REFRESH_HTTP_${status}`);
+  const { token } = membersOf(data);
+  if (typeof token !== 'string' || !token) return newerToken();
   if (getCloudToken() !== startingToken) return getCloudToken();
-  setCloudToken(answer.token);
-  return answer.token;
+  setCloudToken(token);
+  return token;
 }
 
 /** Tells the pages that the login has ended; the boot signs out and leads to the login page. */

@@ -40,6 +40,11 @@ beforeEach(() => {
     return deletedIds.includes(input.task.id ?? '') ? null : input.task;
   };
   const operations = {
+    submitTask: async (body: unknown) => {
+      const response = await new Promise<Response>((answer) => waiting.push({ path: 'submitTask', body, answer }));
+      if (!response.ok) throw new Error('任务可能已创建');
+      return response.json();
+    },
     syncTask: sync,
     syncTasks: (inputs: VideoTaskSyncInput[]) => inputs.map(sync),
     getDeletedIds: () => deletedIds,
@@ -118,12 +123,20 @@ describe('the form', () => {
     void form.submit();
     form.specification.choose('duration', 10);
     leave();
-    const sent = JSON.parse(String(await answer('POST /client/videos/tasks', { task: taskOf('a') })));
+    const sent = await answer('submitTask', { task: taskOf('a') });
     expect(sent).toMatchObject({ sku_key: 'any', prompt: '海', duration_seconds: 5, reference_audio_urls: [] });
-    expect(sent).not.toHaveProperty('negative_prompt');
+    expect(sent).toHaveProperty('negative_prompt', undefined);
     expect(mirrored).toMatchObject([{ task: { id: 'a' }, requestParams: { mode: 'fast', duration_seconds: 5 } }]);
     await vi.advanceTimersByTimeAsync(10_000);
     expect(questions('POST')).toEqual([]);
+  });
+
+  test('shows after a failed submission whether there is a task all the same', async () => {
+    const { form, tasks } = await openPage();
+    void form.submit();
+    await answer('submitTask', {}, { status: 504 });
+    await answer('GET', { data: [taskOf('a')] });
+    expect([form.error, tasks.list]).toMatchObject(['任务可能已创建', [{ id: 'a' }]]);
   });
 });
 
@@ -135,7 +148,8 @@ describe('the current task', () => {
     await vi.advanceTimersByTimeAsync(3000);
     await answer('a/refresh', { error: '云端繁忙' }, { status: 503 });
     await vi.advanceTimersByTimeAsync(6000);
-    expect(tasks.errors.get('a')).toBe('云端繁忙');
+    expect([tasks.errors.get('a'), questions('a/refresh').length]).toEqual(['云端繁忙', 1]);
+    void tasks.refresh('a');
 
     await answer('a/refresh', { task: taskOf('a', 'completed') }, { place: 1 });
     await answer('a/refresh', { task: taskOf('a') });

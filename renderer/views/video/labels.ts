@@ -1,5 +1,5 @@
 // The words in which both video pages speak of tasks, saves and references.
-import type { VideoReferenceRole } from '#common/cloud/video';
+import { UNFINISHED_STATES, type VideoReferenceRole } from '#common/cloud/video';
 import { entryOf } from '#common/loose';
 import type { VideoDownloadStatus } from '#common/records/videoGeneration';
 import { formatTime } from '#shell/format';
@@ -40,7 +40,7 @@ export const referenceRoleLabel = (role?: string) => entryOf(ROLE_LABELS, role) 
 export const assetTypeLabel = (type: string) => entryOf(ASSET_TYPE_LABELS, type) ?? '素材';
 
 export function isRunning(status: string | undefined): boolean {
-  return ['pending', 'submitting', 'submitted', 'running'].includes(status ?? '');
+  return UNFINISHED_STATES.some((state) => state === status);
 }
 
 /** A finished video is a warning until it is saved. */

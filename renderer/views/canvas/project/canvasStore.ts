@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, shallowRef } from 'vue';
+import { computed, shallowReactive, shallowRef } from 'vue';
 import type { CanvasProject, CanvasProjectInput } from '#common/records/canvas';
 import { useRecordList } from '#shell/stores/recordList';
 import { ENGINE_SERVICES } from '../engine/services';
@@ -34,6 +34,9 @@ export const useCanvasStore = defineStore('canvas', () => {
     update: (id, fields) => api.canvas.invoke('updateProject', id, fields),
     delete: (id) => api.canvas.invoke('deleteProject', id),
   });
+  /** Copies that are being made */
+  const incomplete = shallowReactive(new Set<string>());
+  const projects = computed(() => list.records.value.filter(({ id }) => !incomplete.has(id)));
   const opened = shallowRef<OpenProject>();
   const currentProject = computed(() => opened.value?.project);
   let latestLoad = 0;
@@ -78,12 +81,20 @@ export const useCanvasStore = defineStore('canvas', () => {
     if (!source) throw new Error('Project not found');
     const { id: _id, created_at: _created, updated_at: _updated, ...settings } = source;
     const copy = await list.create({ ...settings, title: `${source.title}-副本` });
-    await copyContents(sourceId, copy.id);
+    incomplete.add(copy.id);
+    try {
+      await copyContents(sourceId, copy.id);
+    } catch (error) {
+      await list.remove(copy.id).catch(() => {}); // the first cause is the one to tell
+      throw error;
+    } finally {
+      incomplete.delete(copy.id);
+    }
     return copy;
   }
 
   return {
-    projects: list.records,
+    projects,
     opened,
     currentProject,
     fetchProjects: list.load,

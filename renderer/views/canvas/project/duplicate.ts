@@ -1,6 +1,6 @@
 // Copies what the user set up in a project, and nothing that its runs made. The copy shares no file with its original.
 import { type ByNodeType, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
-import { entryOf } from '#common/loose';
+import { entryOf, listOf } from '#common/loose';
 import type { CanvasNode, ClonedCharacter, NodeData } from '#common/records/canvas';
 import { readCanvasImage, STORED_FILES } from './canvasImages';
 
@@ -70,18 +70,26 @@ export async function copyContents(sourceId: string, copyId: string): Promise<vo
   const edges = await api.canvas.invoke('listEdges', sourceId);
   const characters = await api.canvas.invoke('cloneCharacters', sourceId, copyId);
 
-  const newIds = new Map<string, string>();
+  const copies = new Map<unknown, CanvasNode>();
   for (const node of nodes) {
     const { type, position_x, position_y, width, height } = node;
     const data = cleanNodeData(node, characters);
     const copy = await api.canvas.invoke('createNode', copyId, { type, position_x, position_y, width, height, data });
-    newIds.set(node.id, copy.id);
+    copies.set(node.id, copy);
     if (type === 'refImage') await copyReferenceImage(node.data, copy);
   }
 
+  // A plan that was laid out stays so: a run would lay it out again over its cards, and pay for each picture twice.
+  for (const { id, data } of nodes) {
+    const copy = copies.get(id);
+    const created_node_ids = listOf(data.created_node_ids).flatMap((created) => copies.get(created)?.id ?? []);
+    if (!copy || !created_node_ids.length) continue;
+    await api.canvas.invoke('updateNode', copy.id, { data: { ...copy.data, created_node_ids } });
+  }
+
   for (const { source_handle, target_handle, ...edge } of edges) {
-    const source_node_id = newIds.get(edge.source_node_id);
-    const target_node_id = newIds.get(edge.target_node_id);
+    const source_node_id = copies.get(edge.source_node_id)?.id;
+    const target_node_id = copies.get(edge.target_node_id)?.id;
     if (!source_node_id || !target_node_id) continue;
     await api.canvas.invoke('createEdge', copyId, { source_node_id, source_handle, target_node_id, target_handle });
   }

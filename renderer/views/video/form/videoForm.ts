@@ -3,7 +3,6 @@ import { computed, reactive, ref } from 'vue';
 import type { VideoSku, VideoTaskRequest } from '#common/cloud/video';
 import { messageOf } from '#common/errors';
 import { formatMoney } from '#shell/amounts';
-import { cloudClient } from '#shell/cloud/endpoints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
 import type { VideoTasks } from '../tasks/tasks';
@@ -68,10 +67,11 @@ export function useVideoForm(tasks: VideoTasks) {
     error.value = '';
     submitting.value = true;
     try {
-      const { task } = await cloudClient.submitVideoTask(request);
+      const { task } = await api.videoGen.invoke('submitTask', request);
       await tasks.followSubmitted(task, request);
     } catch (failure) {
       error.value = messageOf(failure, '提交失败');
+      void tasks.loadTasks(); // where no answer came, this shows whether there is a task all the same
     } finally {
       submitting.value = false;
     }

@@ -7,7 +7,7 @@ const TASK_FIELDS = [
   ...(['progress', 'prompt', 'negative_prompt', 'estimated_credits', 'credits_used'] as const),
   ...(['error_message', 'created_at'] as const),
 ];
-const RESULT_FIELDS = ['video_url', 'remote_url', 'storage_url', 'cover_url'] as const;
+const RESULT_FIELDS = ['video_url', 'remote_url', 'storage_url', 'cover_url', 'file_size'] as const;
 
 function pick<Source, Field extends keyof Source>(source: Source, fields: readonly Field[]) {
   return Object.fromEntries(fields.map((field) => [field, source[field]])) as Pick<Source, Field>;

@@ -91,7 +91,13 @@ export function useVideoTasks() {
   watch(runningId, (id, _before, onCleanup) => {
     cancelError.value = '';
     if (!id) return;
-    const timer = setInterval(() => refresh(id), POLL_MS);
+    let isAsking = false;
+    const timer = setInterval(async () => {
+      if (isAsking) return; // unanswered questions would soon hold all connections that the browser opens to the cloud
+      isAsking = true;
+      await refresh(id);
+      isAsking = false;
+    }, POLL_MS);
     onCleanup(() => clearInterval(timer));
   });
 

@@ -122,9 +122,10 @@ test('a task is submitted once, holds its project, bears failures, and is follow
   await tick();
   expect(stored()).toMatchObject({ status: 'running', progress: 40 });
 
-  cloud.says = { status: 'completed', result: { video_url: 'https://video' } as CloudVideoTask['result'] };
+  const result = { video_url: 'https://video', cover_url: '/home/me/private.png' } as CloudVideoTask['result'];
+  cloud.says = { status: 'completed', result };
   await tick(60_000);
-  expect(stored()).toMatchObject({ status: 'done', video_url: 'https://video' });
+  expect(stored()).toMatchObject({ status: 'done', video_url: 'https://video', cover_url: '' });
   expect(video.syncTask).toHaveBeenLastCalledWith(expect.objectContaining({ canvasNodeId: 'video' }));
   expect([refreshBalances.mock.calls.length, vi.getTimerCount(), getHeldProject(open.project.id)]).toEqual([
     1,

@@ -50,7 +50,7 @@ test('a plan is filled up, cleaned and laid out once, and none of its pictures i
 
   const texts = ofType('textInput');
   const images = ofType('text2img');
-  const rows = [50, 310, 570, 830, 1210, 1470, 1730];
+  const rows = [50, 533, 1016, 1499, 2102, 2761, 3420];
   expect(texts.map((node) => [node.position_x, node.position_y])).toEqual(rows.map((y) => [460, y]));
   expect(images.map((node) => [node.position_x, node.position_y])).toEqual(rows.map((y) => [790, y]));
   expect(texts.map(({ data }) => data.label).join()).toBe('正面,主图 2,主图 3,主图 4,详情图 1,详情图 2,详情图 3');

@@ -1,4 +1,5 @@
 // Lays a plan out beside its node: for each picture a text, and an image node that is connected to it.
+import { resolveSizeToPixelsDetailed, type SizeTarget } from '#common/pictures/imageSize';
 import type { NodeData } from '#common/records/canvas';
 import { type Job, requireModel } from '../executor';
 import { getUpstreamImageSources } from '../upstream';
@@ -7,8 +8,18 @@ import type { QuickSettings } from './settings';
 
 const TEXT_COLUMN = 360;
 const IMAGE_COLUMN = TEXT_COLUMN + 330;
-const ROW_HEIGHT = 260;
+const ROW_GAP = 40;
 const GROUP_GAP = 120;
+/** Of a finished image card: without its picture, which spans the card up to a greatest height */
+const CARD_HEIGHT = 300;
+const PICTURE_WIDTH = 254;
+const PICTURE_MAX_HEIGHT = 480;
+
+/** Leaves room for the picture that will be made, or the finished cards would cover each other. */
+function rowHeightOf(size: string, target: SizeTarget): number {
+  const { w, h } = resolveSizeToPixelsDetailed(size, target) ?? { w: 1, h: 1 };
+  return Math.round(CARD_HEIGHT + Math.min((PICTURE_WIDTH * h) / w, PICTURE_MAX_HEIGHT) + ROW_GAP);
+}
 
 /** Answers the ids of what it created, in order. When it fails, it has left no node behind. */
 export function expandQuickPlanToCanvas({ node, open }: Job, plan: QuickPlan, settings: QuickSettings) {
@@ -33,7 +44,9 @@ export function expandQuickPlanToCanvas({ node, open }: Job, plan: QuickPlan, se
     edgeIds.push((await open.addEdge({ source_node_id, source_handle, target_node_id, target_handle })).id);
   }
 
+  /** Answers its height. */
   async function addGroup({ type, styleAnchor, items }: QuickGroup, groupTop: number) {
+    const rowHeight = rowHeightOf(settings.sizes[type], { modelId: model.modelId, tierId: settings.tierId });
     const imageData: NodeData = {
       model_provider_id: model.providerId,
       model_id: model.modelId,
@@ -48,7 +61,7 @@ export function expandQuickPlanToCanvas({ node, open }: Job, plan: QuickPlan, se
     };
     let previousImage: string | undefined;
     for (const [row, item] of items.entries()) {
-      const y = groupTop + row * ROW_HEIGHT;
+      const y = groupTop + row * rowHeight;
       const text = await addNode('textInput', TEXT_COLUMN, y, { text: item.prompt, label: item.title });
       const image = await addNode('text2img', IMAGE_COLUMN, y, imageData);
       await connect(text, image, 'text-input');
@@ -58,14 +71,14 @@ export function expandQuickPlanToCanvas({ node, open }: Job, plan: QuickPlan, se
       if (previousImage) await connect(previousImage, image, 'image-input');
       if (settings.chainsDetails && type === 'detail') previousImage = image;
     }
+    return items.length * rowHeight;
   }
 
   return open.inOneStep(async () => {
     try {
       let groupTop = 0;
       for (const group of plan.groups) {
-        await addGroup(group, groupTop);
-        groupTop += group.items.length * ROW_HEIGHT + GROUP_GAP;
+        groupTop += (await addGroup(group, groupTop)) + GROUP_GAP;
       }
       return { nodeIds, edgeIds };
     } catch (error) {

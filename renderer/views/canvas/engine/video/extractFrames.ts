@@ -82,6 +82,7 @@ async function openVideo(addresses: string[]): Promise<HTMLVideoElement> {
     video.src = await toVideoSource(address);
     try {
       await moveAndShow(video, 0, () => untilEvent(video, 'loadedmetadata', UNREADABLE_VIDEO));
+      if (!video.videoWidth) throw new Error(UNREADABLE_VIDEO); // of a picture that it cannot decode, only the sound loads
       return video;
     } catch {
       release(video);
@@ -98,7 +99,7 @@ async function readDuration(video: HTMLVideoElement): Promise<number> {
 }
 
 async function* drawFrames(video: HTMLVideoElement, times: number[]) {
-  const surface = new OffscreenCanvas(video.videoWidth || 1280, video.videoHeight || 720);
+  const surface = new OffscreenCanvas(video.videoWidth, video.videoHeight);
   const context = surface.getContext('2d', { willReadFrequently: true }); // every frame is read back
   if (!context) throw new Error('无法创建画布上下文');
   const encoding: Promise<Frame>[] = [];

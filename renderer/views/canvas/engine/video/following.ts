@@ -1,5 +1,6 @@
 // Brings each state of a cloud task into its node and into the video library, wherever the user is.
 import type { CloudVideoTask } from '#common/cloud/video';
+import { firstWebAddress } from '#common/paths';
 import type { CanvasNode, NodeData, NodeStatus } from '#common/records/canvas';
 import { buildSyncPayload } from '#views/video/tasks/syncInput';
 import type { OpenProject } from '../../project/openProject';
@@ -77,8 +78,8 @@ async function applyReport(place: Place, taskId: string, report: TaskReport): Pr
     status,
     error,
     progress: Number(task.progress) || 0,
-    video_url: record?.storage_url || record?.remote_url || task.result?.video_url || data.video_url || '',
-    cover_url: record?.cover_url || task.result?.cover_url || data.cover_url || '',
+    video_url: firstWebAddress(record?.storage_url, record?.remote_url, task.result?.video_url, data.video_url),
+    cover_url: firstWebAddress(record?.cover_url, task.result?.cover_url, data.cover_url),
     result_path: record?.local_path || data.result_path || '',
   }));
   if (status === 'running') return { asksAgain: true };

@@ -1,4 +1,5 @@
 import { promiseTimeout, until } from '@vueuse/core';
+import type { VideoTaskRequest } from '#common/cloud/video';
 import type { VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { cloudClient } from '#shell/cloud/endpoints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
@@ -10,7 +11,7 @@ import { createVideoPoller } from './poller';
 export const VIDEO_SERVICES = {
   loadCatalog,
   uploadReference: (picture: File) => cloudClient.uploadVideoReference(picture, 'image'),
-  submitTask: cloudClient.submitVideoTask,
+  submitTask: (request: VideoTaskRequest) => api.videoGen.invoke('submitTask', request),
   poller: createVideoPoller({
     refresh: cloudClient.refreshVideoTask,
     wait: promiseTimeout,

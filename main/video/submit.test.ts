@@ -1,0 +1,57 @@
+import type { ServerResponse } from 'node:http';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import type { VideoTaskRequest } from '#common/cloud/video';
+import { setCloudToken } from '#main/cloud/cloudLogin';
+import { sendJson, startServer } from '#main/testing/httpServer';
+import { videoGenOperations as videos } from './operations';
+
+const ORDER = '/api/client/videos/tasks';
+let asked: string[] = [];
+let answer: (response: ServerResponse) => void;
+
+const server = await startServer(({ url = '', headers }, response) => {
+  asked.push(url);
+  if (url !== ORDER) sendJson(response, 200, { token: 'new' });
+  else if (headers.authorization === 'Bearer old') sendJson(response, 401, { error: 'Token expired' });
+  else answer(response);
+});
+vi.stubEnv('TRELLISK_CLOUD', server.url);
+afterAll(server.stop);
+beforeEach(() => {
+  asked = [];
+  setCloudToken('new');
+});
+
+const submit = () => videos.submitTask({ sku_key: 'sku', prompt: '海' } as VideoTaskRequest);
+
+test('an order answers its task, with an expired login too', async () => {
+  setCloudToken('old');
+  answer = (response) => sendJson(response, 200, { task: { id: 'a' } });
+  expect(await submit()).toEqual({ task: { id: 'a' } });
+  expect(asked).toEqual([ORDER, '/api/auth/refresh', ORDER]);
+});
+
+test.each<{ why: string; reply: typeof answer; message: string }>([
+  { why: 'a refusal', reply: (to) => sendJson(to, 402, { error: '积分余额不足' }), message: '积分余额不足' },
+  { why: 'an error page', reply: (to) => void to.writeHead(502).end('<html>'), message: '服务器错误 (502)' },
+  { why: 'no answer', reply: (to) => void to.destroy(), message: '任务可能已创建' },
+  { why: 'half an answer', reply: (to) => void to.write('{"task"', () => to.destroy()), message: '任务可能已创建' },
+])('an order that meets $why fails with "$message", and is not sent again', async ({ reply, message }) => {
+  answer = (response) => sendJson(response, 200, { task: { id: 'a' } });
+  await submit(); // the next one finds an open connection
+  answer = reply;
+  await expect(submit()).rejects.toThrow(message);
+  expect(asked).toEqual([ORDER, ORDER]);
+});
+
+test('an order that is never answered fails after a minute', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const isAsked = new Promise<void>((resolve) => {
+    answer = () => resolve();
+  });
+  const failure = expect(submit()).rejects.toThrow('提交超时，任务可能已创建，请先查看最近任务');
+  await isAsked;
+  vi.advanceTimersByTime(60_000);
+  await failure;
+  vi.useRealTimers();
+});

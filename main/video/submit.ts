@@ -1,0 +1,32 @@
+// Orders a video from the cloud. A browser sends a request again when its connection breaks before the answer, and the
+// user would pay for two videos; the back end's client never does.
+import type { CloudVideoTask, VideoTaskRequest } from '#common/cloud/video';
+import { parseRecord, textOf } from '#common/loose';
+import { cloudUrl, fetchWithCloudAuth } from '#main/cloud/cloudLogin';
+import { isTimeLimit } from '#main/core/timeLimit';
+
+const LIMIT_MS = 60_000;
+const LOOK_FIRST = '任务可能已创建，请先查看最近任务';
+
+/** Fails with a text to show: the cloud's reason, or that the task may exist although no answer came. */
+export async function submitVideoTask(request: VideoTaskRequest): Promise<{ task: CloudVideoTask }> {
+  const { ok, status, answer } = await send(request).catch((cause) => {
+    if (isTimeLimit(cause)) throw new Error(`提交超时，${LOOK_FIRST}`, { cause });
+    // The client's own failures are of this type. Any other comes from the login, and then nothing was ordered.
+    if (cause instanceof TypeError) throw new Error(`未收到云端的回应，${LOOK_FIRST}`, { cause });
+    throw cause;
+  });
+  if (!ok) throw new Error(textOf(answer?.error) || `服务器错误 (${status})`);
+  if (!answer) throw new Error(`服务器返回了无效的响应，${LOOK_FIRST}`);
+  return answer as { task: CloudVideoTask };
+}
+
+async function send(request: VideoTaskRequest) {
+  const response = await fetchWithCloudAuth(cloudUrl('/client/videos/tasks'), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(request),
+    timeoutMs: LIMIT_MS,
+  });
+  return { ok: response.ok, status: response.status, answer: parseRecord(await response.text()) };
+}
