@@ -11,7 +11,6 @@ import { appName } from './shell/identity';
 import { useCloudAuthStore } from './shell/stores/cloudAuth';
 import { useSiteConfigStore } from './shell/stores/siteConfig';
 import { useThemeStore } from './shell/stores/theme';
-import { followOpenOrders } from './views/account/payment/openOrders';
 
 document.title = appName;
 refuseStrayFiles();
@@ -23,9 +22,10 @@ useThemeStore();
 void useSiteConfigStore().fetch();
 await restoreCloudToken();
 useCloudAuthStore().init();
-followOpenOrders();
 await router.isReady();
 await nextTick();
 performance.mark('drawn');
 if (router.currentRoute.value.name === 'chat') keepFrame(); // where a start leads, and before the page's code has come
+// What the user has paid for is followed on whatever page.
+void import('./views/account/payment/openOrders').then(({ followOpenOrders }) => followOpenOrders());
 void import('./views/video/tasks/unfinished').then(({ followUnfinishedTasks }) => followUnfinishedTasks());
