@@ -84,7 +84,7 @@ export function createWindow(
       const [call, channel, args] = rest as [number, string, unknown[]];
       const reply = (succeeded: boolean, result: unknown) => {
         from.running.delete(call);
-        if (from === page) from.outlet.send([Kind.reply, call, succeeded, result]);
+        from.outlet.send([Kind.reply, call, succeeded, result]);
       };
       from.running.add(call);
       serve(channel, args).then(
@@ -124,7 +124,8 @@ export function createWindow(
     },
     connect(connection, load) {
       clearTimeout(gone);
-      socket?.terminate(); // what it still brings would count as lost
+      // What the page's last socket still brings would count as lost. Another load may be a copy of the tab, and live on.
+      if (page?.load === load) socket?.terminate();
       socket = connection;
       let from: Page | undefined;
       const accept = createReceiver((message) => {

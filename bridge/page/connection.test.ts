@@ -106,6 +106,18 @@ test('a question outlives cuts that take it and its answer, and the user is aske
   await both.end();
 });
 
+test('a copy of a tab, which has its name, takes no connection from it', async () => {
+  let finish = (_result: string) => {};
+  const work = vi.fn(() => new Promise<string>((done) => (finish = done)));
+  const both = await startBothEnds({ work, echo: (text: string) => text });
+  const underWay = both.call('test:work', []);
+  await vi.waitFor(() => expect(work).toHaveBeenCalled());
+  expect(await connect(services, 'instance').call('test:echo', ['copy'])).toBe('copy');
+  finish('original');
+  expect(await underWay).toBe('original');
+  await both.end();
+});
+
 test('failing attempts to connect fail no call, until the back end has clearly gone', async () => {
   class Socket {
     static all: Socket[] = [];
