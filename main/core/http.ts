@@ -105,15 +105,3 @@ export function hideSecrets(text: string, secrets: string[], { shortest = 8, mas
   }
   return hidden;
 }
-
-/** The same for a failure on its way to pages, store and log, which also writes its stack and its causes. */
-export function withoutSecrets(failure: unknown, secrets: string[]): unknown {
-  if (!(failure instanceof Error)) return failure;
-  for (const part of ['message', 'stack'] as const) {
-    const text = failure[part] ?? '';
-    const hidden = hideSecrets(text, secrets);
-    if (hidden !== text) failure[part] = hidden; // not every failure lets its text be set
-  }
-  withoutSecrets(failure.cause, secrets);
-  return failure;
-}
