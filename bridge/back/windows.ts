@@ -43,7 +43,7 @@ export function createWindow(
   let closed = false;
   let gone: NodeJS.Timeout | undefined;
   let asked = 0;
-  const answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const answers = new Map<number, { question: Message; resolve(value: unknown): void; reject(error: Error): void }>();
   const leaving = new Set<() => void>();
 
   function pageLeft() {
@@ -73,6 +73,8 @@ export function createWindow(
     // What neither runs nor was kept has never arrived, or its reply went with the socket.
     const lost = waitingFor.filter((call) => !page?.running.has(call));
     for (const call of lost) page.outlet.send([Kind.reply, call, false, CONNECTION_LOST]);
+    // The page is asked again: the cut may have taken the question or the answer.
+    for (const { question } of answers.values()) page.outlet.send(question);
     return page;
   }
 
@@ -82,7 +84,7 @@ export function createWindow(
       const [call, channel, args] = rest as [number, string, unknown[]];
       const reply = (succeeded: boolean, result: unknown) => {
         from.running.delete(call);
-        if (from === page) from.outlet.send([Kind.reply, call, succeeded, result]);
+        from.outlet.send([Kind.reply, call, succeeded, result]);
       };
       from.running.add(call);
       serve(channel, args).then(
@@ -110,8 +112,9 @@ export function createWindow(
     ask<Name extends keyof PageServices>(service: Name, ...args: Parameters<PageServices[Name]>) {
       return new Promise<Awaited<ReturnType<PageServices[Name]>>>((resolve, reject) => {
         if (!page) return reject(new Error('The page has gone'));
-        answers.set(++asked, { resolve: resolve as (value: unknown) => void, reject });
-        page.outlet.send([Kind.ask, asked, service, args]);
+        const question = [Kind.ask, ++asked, service, args];
+        answers.set(asked, { question, resolve: resolve as (value: unknown) => void, reject });
+        page.outlet.send(question);
       });
     },
     isClosed: () => closed,
@@ -121,7 +124,8 @@ export function createWindow(
     },
     connect(connection, load) {
       clearTimeout(gone);
-      socket?.terminate(); // what it still brings would count as lost
+      // What the page's last socket still brings would count as lost. Another load may be a copy of the tab, and live on.
+      if (page?.load === load) socket?.terminate();
       socket = connection;
       let from: Page | undefined;
       const accept = createReceiver((message) => {

@@ -7,7 +7,7 @@ import type { AskingWindow } from '#common/protocol/operations';
 import { connect } from './connection';
 
 const EVENT = 'chat:titleUpdated';
-const services = { prompt: () => null, writeClipboardImage: async () => {} };
+const services = { prompt: vi.fn((): string | null => null), writeClipboardImage: async () => {} };
 
 beforeEach(() => {
   vi.stubGlobal('sessionStorage', { getItem: () => 'window', setItem() {} });
@@ -45,11 +45,14 @@ async function startBothEnds(operations: Record<string, (...args: never[]) => un
   return {
     ...page,
     push: (payload: unknown) => window?.push(EVENT, payload as never),
+    ask: () => window?.ask('prompt', '路径：', ''),
     socket: () => sockets.at(-1) as WebSocket,
     async end() {
       connections.closeWindows('window');
-      vi.stubGlobal('WebSocket', class {}); // no new connection
-      for (const socket of sockets) socket.terminate();
+      for (const socket of sockets) {
+        socket.onclose = null; // no new connection
+        socket.terminate();
+      }
       await new Promise((done) => http.close(done));
     },
   };
@@ -84,6 +87,34 @@ test('a call outlives a cut: its pushes and reply are kept and come in their ord
   socket.terminate();
   await expect(lost).rejects.toThrow('与后台的连接已断开');
   expect(echo).toHaveBeenCalledTimes(1);
+  await both.end();
+});
+
+test('a question outlives cuts that take it and its answer, and the user is asked once', async () => {
+  const both = await startBothEnds({ pick: () => both.ask() });
+  services.prompt.mockImplementation(() => {
+    both.socket().terminate(); // which the page learns only when its prompt has closed
+    return 'typed';
+  });
+  await both.call('test:pick', []);
+  expect(services.prompt).toHaveBeenCalledTimes(1);
+
+  const socket = both.socket();
+  socket.onmessage = () => socket.terminate();
+  expect(await both.call('test:pick', [])).toBe('typed');
+  expect(services.prompt).toHaveBeenCalledTimes(2);
+  await both.end();
+});
+
+test('a copy of a tab, which has its name, takes no connection from it', async () => {
+  let finish = (_result: string) => {};
+  const work = vi.fn(() => new Promise<string>((done) => (finish = done)));
+  const both = await startBothEnds({ work, echo: (text: string) => text });
+  const underWay = both.call('test:work', []);
+  await vi.waitFor(() => expect(work).toHaveBeenCalled());
+  expect(await connect(services, 'instance').call('test:echo', ['copy'])).toBe('copy');
+  finish('original');
+  expect(await underWay).toBe('original');
   await both.end();
 });
 

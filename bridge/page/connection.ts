@@ -37,6 +37,8 @@ export function connect(services: PageServices, instance: string): Connection {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   /** What goes out with the next connection */
   let held: { resolve(): void; reject(error: Error): void }[] = [];
+  /** What the back end was answered, by its id: after a cut it asks again, and the user is not to be asked twice. */
+  const answers = new Map<number, Promise<[boolean, unknown]>>();
   const listeners = new Map<string, Set<{ run: Listener }>>();
   const address = `ws://${location.host}/bridge?window=${windowId()}&load=${crypto.randomUUID()}&instance=${instance}`;
   let calls = 0;
@@ -80,16 +82,20 @@ export function connect(services: PageServices, instance: string): Connection {
 
   const connected = () => new Promise<void>((resolve, reject) => held.push({ resolve, reject }));
 
-  async function answer(call: number, service: keyof PageServices, args: unknown[]) {
+  async function runService(service: keyof PageServices, args: unknown[]): Promise<[boolean, unknown]> {
     try {
       const run = services[service] as (...all: unknown[]) => unknown;
-      const result = await run(...args);
-      if (!isOpen) await connected();
-      await send([Kind.answer, call, true, result]);
+      return [true, await run(...args)];
     } catch (error) {
-      if (!isOpen) await connected();
-      await send([Kind.answer, call, false, messageOf(error)]);
+      return [false, messageOf(error)];
     }
+  }
+
+  async function answer(call: number, service: keyof PageServices, args: unknown[]) {
+    const answered = answers.get(call) ?? runService(service, args);
+    answers.set(call, answered);
+    const result = await answered;
+    if (isOpen) await send([Kind.answer, call, ...result]);
   }
 
   function receive([kind, ...rest]: Message) {

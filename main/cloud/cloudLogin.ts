@@ -1,7 +1,7 @@
 // The back end's copy of the cloud login. The pages own it and push it; nothing of it is stored here, and every run
 // starts signed out.
 import { getCloudApiBase } from '#common/cloud/address';
-import { hideSecrets, type RequestOptions, type Response, SHORTEST_KEY, sendRequest } from '#main/core/http';
+import { hideSecrets, type RequestOptions, type Response, sendRequest } from '#main/core/http';
 import { getRuntimeConfig } from '#main/core/installation/runtimeConfig';
 import { pushToAllWindows } from '#main/core/windows';
 
@@ -33,7 +33,7 @@ export function setCloudToken(value?: string | null): void {
 
 /** What the cloud says may quote the token that it refuses, and the login may have ended since. */
 export function hideLogin(text: string): string {
-  return hideSecrets(text, [...allTokens], { shortest: SHORTEST_KEY });
+  return hideSecrets(text, [...allTokens]);
 }
 
 /** False once the login of that token has ended: what it began never goes on at the cost of a later one. */

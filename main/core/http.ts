@@ -89,13 +89,13 @@ export function describeFetchError(error: unknown): string {
 }
 
 interface Hiding {
-  /** A shorter key is the placeholder for a service that needs none, and would be found in every text. */
+  /** A shorter key is the placeholder for a service that needs none, and would be found in many a text. */
   shortest?: number;
   mask?(secret: string): string;
 }
 
 /** Some services quote the key that they refuse. Masks every secret that a text repeats, as it is or as JSON writes it. */
-export function hideSecrets(text: string, secrets: string[], { shortest = 1, mask = () => '***' }: Hiding = {}) {
+export function hideSecrets(text: string, secrets: string[], { shortest = 8, mask = () => '***' }: Hiding = {}) {
   let hidden = text;
   for (const secret of secrets.map((each) => each.trim()).filter(({ length }) => length >= shortest)) {
     const escaped = JSON.stringify(secret).slice(1, -1);
@@ -104,19 +104,4 @@ export function hideSecrets(text: string, secrets: string[], { shortest = 1, mas
     }
   }
   return hidden;
-}
-
-/** A key that is shorter stands for none, in a service that wants something there. */
-export const SHORTEST_KEY = 8;
-
-/** The same for a failure on its way to pages, store and log, which also writes its stack and its causes. */
-export function withoutSecrets(failure: unknown, secrets: string[]): unknown {
-  if (!(failure instanceof Error)) return failure;
-  for (const part of ['message', 'stack'] as const) {
-    const text = failure[part] ?? '';
-    const hidden = hideSecrets(text, secrets, { shortest: SHORTEST_KEY });
-    if (hidden !== text) failure[part] = hidden; // not every failure lets its text be set
-  }
-  withoutSecrets(failure.cause, secrets);
-  return failure;
 }

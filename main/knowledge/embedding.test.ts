@@ -55,12 +55,12 @@ test('the own service gets the key and whole characters, and its vectors are put
 });
 
 test.each([
-  { status: 401, body: 'bad key sk-1', message: 'Embedding API 请求失败 (401): "bad key ***"' },
+  { status: 401, body: 'bad key sk-12345', message: 'Embedding API 请求失败 (401): "bad key ***"' },
   { status: 200, body: {}, message: 'Embedding API 返回格式异常' },
   { status: 200, body: { data: [] }, message: 'Embedding API 返回格式异常：1 段文本只得到 0 个向量' },
   { status: 200, body: { data: [{ embedding: [null] }] }, message: 'Embedding API 返回格式异常' },
 ])('the answer $body fails with a plain error', async ({ message, ...answer }) => {
-  setSetting('vector_api_key', 'sk-1');
+  setSetting('vector_api_key', 'sk-12345');
   service.answer = () => answer;
   await expect(embedText('a')).rejects.toMatchObject({ name: 'Error', message });
 });
@@ -69,10 +69,11 @@ test.each([
   { status: 401, failure: { code: 'UNAUTHORIZED' } },
   { status: 402, failure: { code: 'INSUFFICIENT_BALANCE' } },
   { status: 403, failure: { code: 'NO_CLOUD_MODEL' } },
-  { status: 500, failure: { name: 'Error', message: '云端向量请求失败 (500): {}' } },
+  { status: 500, failure: { name: 'Error', message: '云端向量请求失败 (500): "of ***"' } },
 ])("the cloud's $status means $failure", async ({ status, failure }) => {
+  setCloudToken('a-login-token');
   setSetting('vector_source', 'cloud');
-  service.answer = () => ({ status });
+  service.answer = () => ({ status, body: 'of a-login-token' });
   await expect(embedText('a')).rejects.toMatchObject(failure);
   expect(service.requests[0]).toMatchObject({
     url: '/api/gateway/embeddings',

@@ -3,7 +3,13 @@ import { isRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { EmbeddingSource, EmbeddingUnavailableCode } from '#common/records/knowledge';
 import { getActiveCloudEmbeddingModelId, getAllowCustomEmbedding, resolveCloudModelId } from '#main/cloud/cloudAccount';
-import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, isOfCurrentLogin } from '#main/cloud/cloudLogin';
+import {
+  fetchWithCloudAuth,
+  getCloudGatewayUrl,
+  getCloudToken,
+  hideLogin,
+  isOfCurrentLogin,
+} from '#main/cloud/cloudLogin';
 import { bearerHeader, hideSecrets, type RequestOptions, type Response, sendRequest } from '#main/core/http';
 import { getSetting } from '#main/core/store/settings';
 
@@ -112,7 +118,7 @@ async function cloudEmbedBatch(input: string[], { model, token }: CloudConfig, s
   const response = await fetchWithCloudAuth(`${getCloudGatewayUrl()}/embeddings`, post(body, signal), '云端向量 401');
   if (response.ok) return readReply(response, input.length, '云端向量返回格式异常');
   const refusal = CLOUD_REFUSALS[response.status];
-  if (!refusal) throw new Error(`云端向量请求失败 (${response.status}): ${await response.text()}`);
+  if (!refusal) throw new Error(`云端向量请求失败 (${response.status}): ${hideLogin(await response.text())}`);
   await response.body?.cancel();
   throw new EmbeddingUnavailableError(...refusal);
 }

@@ -8,10 +8,10 @@ import type { FunctionDef } from '#common/records/skill';
 import { requireCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
 import { getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';
 import { AbortedError, isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
-import { bearerHeader, withoutSecrets } from '#main/core/http';
+import { bearerHeader, hideSecrets } from '#main/core/http';
 import { recordUsage } from '#main/records/usage';
 import { type ChatCallResult, readWholeAnswer } from './llmAnswer';
-import { LLMHttpError } from './llmErrors';
+import { LLMAnswerError, LLMHttpError } from './llmErrors';
 import { fetchWithRetry, LLM_LIMITS, type LlmLimits } from './llmRequest';
 import { streamLLM } from './llmStream';
 import { getModelProvider } from './modelProviders';
@@ -98,8 +98,11 @@ export async function callLLM(
     if (!response.ok) throw new LLMHttpError(response.status, await response.text());
     return readWholeAnswer(await response.text());
   };
-  // Some services quote the key that they refuse.
-  const ask = (key: string) => send(key).catch((error) => Promise.reject(withoutSecrets(error, [key])));
+  const ask = (key: string) =>
+    send(key).catch((error) => {
+      if (error instanceof LLMAnswerError) error.message = hideSecrets(error.message, [key]);
+      throw error;
+    });
 
   try {
     const result = await ask(route.key).catch(async (error) => {

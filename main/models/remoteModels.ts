@@ -1,6 +1,6 @@
 import { messageOf } from '#common/errors';
 import { normalizeApiBase } from '#common/modelProvider';
-import { bearerHeader, hideSecrets, SHORTEST_KEY, sendRequest } from '#main/core/http';
+import { bearerHeader, hideSecrets, sendRequest } from '#main/core/http';
 import { isTimeLimit } from '#main/core/timeLimit';
 
 const LIMIT_MS = 15_000;
@@ -16,7 +16,7 @@ export async function fetchRemoteModels(apiBase: string, apiKey: string, limitMs
     if (Array.isArray(answer)) return answer;
     if (!lastNote.startsWith(KEY_REFUSED)) lastNote = answer; // who refuses the key was the right address
   }
-  throw new Error(hideSecrets(lastNote, [apiKey], { shortest: SHORTEST_KEY }));
+  throw new Error(hideSecrets(lastNote, [apiKey]));
 }
 
 interface ModelsAnswer {

@@ -1,6 +1,6 @@
 import { parseRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
-import { bearerHeader, describeFetchError, hideSecrets, SHORTEST_KEY, sendRequest } from '#main/core/http';
+import { bearerHeader, describeFetchError, hideSecrets, sendRequest } from '#main/core/http';
 import { isTimeLimit } from '#main/core/timeLimit';
 
 const LIMIT_MS = 15_000;
@@ -16,10 +16,7 @@ export async function testVectorEndpoint(apiBase: string, apiKey: string, model:
     timeoutMs: limitMs,
   }).catch(failToReach);
   const text = await response.text().catch(failToReach);
-  if (!response.ok)
-    throw new Error(
-      `${response.status}: ${hideSecrets(text, [apiKey], { shortest: SHORTEST_KEY }).slice(0, SHOWN_CHARACTERS)}`,
-    );
+  if (!response.ok) throw new Error(`${response.status}: ${hideSecrets(text, [apiKey]).slice(0, SHOWN_CHARACTERS)}`);
 
   const data = parseRecord(text)?.data;
   const embedding: unknown = Array.isArray(data) && data[0]?.embedding;

@@ -5,6 +5,7 @@ import { copyFile, mkdir } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { messageOf } from '#common/errors';
 import { localFileUrl } from '#common/localFile';
+import { oneAtATime } from '#common/queues';
 import type { Conversation } from '#common/records/conversation';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { generateImages } from '#main/image/generateImages';
@@ -118,6 +119,9 @@ async function makeImage(args: ImageGenArgs, context: ImageContext): Promise<str
   }
 }
 
+/** Of pictures that end together under one name, each keeps the one before it. */
+const inTurn = oneAtATime();
+
 /** The copy's path; nothing where it could not, or must not, be made. */
 async function copyToWorkspace(
   stored: string,
@@ -130,8 +134,10 @@ async function copyToWorkspace(
     const name = output_filename ? output_filename + (extname(stored) || '.png') : basename(stored);
     const target = validateWritePath(join(folder, name), workspace);
     await mkdir(folder, { recursive: true });
-    await keepReplacedFile(target);
-    await copyFile(stored, target);
+    await inTurn(async () => {
+      await keepReplacedFile(target);
+      await copyFile(stored, target);
+    });
     return target;
   } catch (error) {
     console.warn('[image_gen bg] no copy in the workspace:', error);

@@ -368,6 +368,22 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   expect(stored().at(-1)).toBe(`assistant: ![一只 猫  (坐着)](local-file://img?p=${address})`);
 });
 
+test('pictures that end together under one name replace each other one by one', async () => {
+  useBot({ enable_image_gen: 1 });
+  const service = await startImageService();
+  onTestFinished(service.stop);
+  service.otherwise = drawn;
+  const order = { action: 'generate', prompt: '猫', model_provider_id: service.addProvider().id, model_id: 'i' };
+  const count = 6;
+  model.replies = [{ calls: new Array(count).fill(['image_gen', { ...order, output_filename: 'cat' }]) }];
+  await send('画');
+  const shown = () => window.pushed.filter(({ event }) => event === 'chat:appendMessage');
+  await expect.poll(() => shown().length).toBe(count);
+  const folder = join(workspacePath(conversation.id), 'images');
+  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name)));
+  expect(files).toEqual(new Array(count).fill(PICTURE));
+});
+
 test('a picture is copied to no other computer', async () => {
   useBot({ enable_image_gen: 1 });
   const service = await startImageService();

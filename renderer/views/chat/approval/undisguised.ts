@@ -3,7 +3,7 @@
 /** What draws nothing: white space of every kind, and characters without a glyph */
 const BLANK = String.raw`[\s\p{Default_Ignorable_Code_Point}\u2800]`;
 const BLANKS = new RegExp(`${BLANK}+`, 'gu');
-const BLANKS_IN_JSON = new RegExp(String.raw`(?:${BLANK}|\\[nrtf])+`, 'gu');
+const BLANKS_IN_JSON = new RegExp(String.raw`(?:${BLANK}|(?<!\\)\\[nrtf])+`, 'gu');
 /** More than code needs for its indentation or between its parts */
 const MANY_BLANKS = 60;
 const MANY_LINES = 6;
@@ -11,9 +11,16 @@ const MANY_LINES = 6;
 const DATA_URL = /^data:[\w.+/-]+(?:;[\w.=+-]+)*;base64,[\w+/=-]*$/;
 const SHOWN_DATA_URL = 60;
 
-/** Marks that turn the direction of a text stand as their escapes. */
-export function escapeDirections(text: string): string {
-  return text.replace(/\p{Bidi_Control}/gu, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
+/** Without a glyph, except where it joins or colours an emoji, and ends of lines that only some programs know */
+const UNSEEN =
+  /(?<!\p{Emoji}\ufe0f?)[\u200d\ufe0f]|(?![\u200d\ufe0f])\p{Default_Ignorable_Code_Point}|[\u2028\u2029]|\r(?!\n|$)/gu;
+
+/** What nobody would see, and what turns the direction of a text, stands as its escape. */
+export function escapeUnseen(text: string): string {
+  return text.replace(UNSEEN, (character) => {
+    const code = Number(character.codePointAt(0)).toString(16);
+    return code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, '0')}`;
+  });
 }
 
 /** The same, and a long run of blanks stands as its count. */
@@ -25,7 +32,7 @@ export function undisguise(text: string, blanks = BLANKS): string {
     const edge = lines ? '\n' : ' ';
     return `${edge}⟨${count} 个空白字符⟩${edge}`;
   });
-  return escapeDirections(counted);
+  return escapeUnseen(counted);
 }
 
 /** Arguments as JSON, without the bytes of their pictures. */
