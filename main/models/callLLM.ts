@@ -100,7 +100,9 @@ export async function callLLM(
   };
   const ask = (key: string) =>
     send(key).catch((error) => {
-      if (error instanceof LLMAnswerError) error.message = hideSecrets(error.message, [key]);
+      if (!(error instanceof LLMAnswerError)) throw error;
+      error.message = hideSecrets(error.message, [key]);
+      error.stack = hideSecrets(error.stack ?? '', [key]); // which a log shows
       throw error;
     });
 
