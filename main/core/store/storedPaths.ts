@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { isAbsolutePath } from '#common/localFile';
 import { inBatches } from '../batches';
 import { DATA_FOLDERS, getDataDir, readDataDirConfig } from '../installation/dataDir';
+import { nameHere } from '../paths';
 import { parseColumn } from './columns';
 import { getDatabase } from './database';
 
@@ -90,7 +91,7 @@ function readingsOf(path: string): { dir: string; here: string }[] {
   if (parts.includes('..')) return [];
   return parts.flatMap((part, index) => {
     if (!DATA_FOLDERS.includes(part)) return [];
-    return { dir: parts.slice(0, index).join('/'), here: join(getDataDir(), ...parts.slice(index)) };
+    return { dir: parts.slice(0, index).join('/'), here: join(getDataDir(), ...parts.slice(index).map(nameHere)) };
   });
 }
 
