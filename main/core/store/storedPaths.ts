@@ -169,7 +169,9 @@ async function findFormerDirs(): Promise<Set<string>> {
     .all();
   for await (const batch of inBatches(documents)) {
     for (const document of batch) {
-      const isSame = (file?: Stats) => file?.isFile() && (document.file_mtime === null || isAsNoted(document, file));
+      // Of one that no run has looked at nothing is known, so a file that is still there is the document.
+      const isSame = (file?: Stats) =>
+        file?.isFile() && (document.file_mtime === null ? !lookAt(document.file_path) : isAsNoted(document, file));
       const found = readingsOf(document.file_path).find(({ here }) => isSame(lookAt(here)));
       if (found) former.add(found.dir);
     }
