@@ -219,8 +219,8 @@ test('a migration that breaks off leaves the old directory whole, and the next o
   expect(read(join(userData, 'images/s/a.png'))).toBe('a');
   rmSync(join(newDir, 'images'));
   write(newDir, { 'images/s/a.png': '' }); // what a power cut may leave of a copy
-  const { atime, mtime } = statSync(join(userData, 'images/s/a.png'));
-  utimesSync(join(newDir, 'images/s/a.png'), atime, mtime);
+  utimesSync(join(userData, 'images/s/a.png'), 0, 1.234);
+  utimesSync(join(newDir, 'images/s/a.png'), 0, 1.23); // as an external drive rounds it
   const next = await restart();
   expect(await next.migrateFiles(() => {})).toMatchObject({ success: true });
   expect(read(join(newDir, 'images/s/a.png'))).toBe('a');

@@ -3,6 +3,7 @@ import { type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isAbsolutePath } from '#common/localFile';
 import { inBatches } from '../batches';
+import { isSameTime } from '../files';
 import { DATA_FOLDERS, getDataDir, readDataDirConfig } from '../installation/dataDir';
 import { nameHere } from '../paths';
 import { parseColumn } from './columns';
@@ -148,11 +149,8 @@ export interface NotedFile {
   file_size: number;
 }
 
-/** A copy keeps a file's time to the millisecond, an archive to whole seconds. */
 export function isAsNoted({ file_mtime, file_size }: NotedFile, { mtimeMs, size }: Stats): boolean {
-  const difference = Math.abs(mtimeMs - file_mtime);
-  const isWholeSecond = Math.round(mtimeMs) % 1000 === 0;
-  return size === file_size && difference < (isWholeSecond ? 2000 : 1);
+  return size === file_size && isSameTime(file_mtime, mtimeMs);
 }
 
 /**
