@@ -42,8 +42,9 @@ test('paths of the former directory lead to the files in the directory in use, a
   };
   addNode(data);
 
+  const inMarkdown = (address: string) => address.replaceAll('(', '%28').replaceAll(')', '%29');
   const message = (path: string) =>
-    `完成 ![图](${localFileUrl({ p: path })})![图](${localFileUrl({ p: path, thumb: true })})，见 ${path}`;
+    `完成 ![图](${inMarkdown(localFileUrl({ p: path }))})![图](${localFileUrl({ p: path, thumb: true })})，见 ${path}`;
   database.exec(
     "INSERT INTO bots (id, name) VALUES ('b', ''); INSERT INTO conversations (id, bot_id) VALUES ('c', 'b')",
   );

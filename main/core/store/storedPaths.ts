@@ -109,7 +109,10 @@ function rebaseAddresses(text: string): string {
     try {
       const path = decodeURIComponent(encoded);
       const rebased = rebasePath(path);
-      return rebased === path ? address : start + encodeURIComponent(rebased.replaceAll('\\', '/'));
+      if (rebased === path) return address;
+      const moved = encodeURIComponent(rebased.replaceAll('\\', '/'));
+      // Markdown may take a parenthesis for the end of the address, so one without any stays without.
+      return start + (/[()]/.test(encoded) ? moved : moved.replaceAll('(', '%28').replaceAll(')', '%29'));
     } catch {
       return address; // no encoded path
     }
