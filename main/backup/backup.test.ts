@@ -66,6 +66,16 @@ test('files that go before they are hashed or packed are left out, of the manife
   expect(readFiles(dataDir)).toEqual(staying);
 });
 
+test('a backup whose database goes meanwhile fails', async () => {
+  const { backup, window, backupDir, onProgress, names } = await startInstallation();
+  const staging = join(backupDir, '.staging');
+  onProgress(({ phase }) => {
+    if (phase === 'pack') for (const name of readdirSync(staging)) rmSync(join(staging, name));
+  });
+  await expect(backup.db(window)).rejects.toThrow('ENOENT');
+  expect(names()).toEqual([]);
+});
+
 test('one task at a time; a cancel ends it until the writing begins, and a move of the files even then', async () => {
   const { backup, window, onProgress, names, leftovers, whileOthersWait } = await startInstallation();
   const first = backup.db(window);

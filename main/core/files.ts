@@ -27,6 +27,15 @@ export function isBesideName(name: string): boolean {
   return /\.[0-9a-f]{8}\.tmp$/.test(name);
 }
 
+/**
+ * Whether a file still has the time, in milliseconds, that it had before it was copied or packed. Many an external drive
+ * keeps hundredths of a second, and an archive whole seconds.
+ */
+export function isSameTime(before: number, now: number): boolean {
+  const isWholeSecond = Math.round(now) % 1000 === 0;
+  return Math.abs(now - before) < (isWholeSecond ? 2000 : 10);
+}
+
 type Content = string | Uint8Array;
 
 /** Writes a file beside its place and renames it: whoever reads it finds the old content or the new, never half. */

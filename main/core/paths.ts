@@ -1,5 +1,5 @@
-// Rules about paths: which folder holds which, and which folders must not hold the user's data.
-import { resolve, sep } from 'node:path';
+// Rules about paths: which folder holds which, which folders must not hold the user's data, and which names files take.
+import { parse, resolve, sep } from 'node:path';
 import { applicationRoot } from './installation/application';
 
 /** Tests the text as it stands, so that a drive root is recognised on every platform. */
@@ -38,4 +38,22 @@ function refusalOf(dir: string): string | undefined {
     return '该位置位于系统保留目录内（如 Program Files、Windows），不适合作为数据目录';
   }
   return undefined;
+}
+
+const LINUX_NAME_BYTES = 255;
+/** From "?" to "？", as it is also written in Chinese */
+const TO_FULL_WIDTH = 0xfee0;
+
+/** The name under which a file of another system is kept here: its own, unless this system does not take that. */
+export function nameHere(name: string): string {
+  if (process.platform === 'linux' && Buffer.byteLength(name) > LINUX_NAME_BYTES) {
+    const { name: stem, ext } = parse(name);
+    return [...stem].slice(0, 50).join('') + [...ext].slice(0, 10).join('');
+  }
+  if (process.platform !== 'win32') return name;
+  return name
+    .replace(/[<>:"|?*]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) + TO_FULL_WIDTH))
+    .replace(/\p{Cc}/gu, '_')
+    .replace(/[. ]$/, '$&_')
+    .replace(/^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i, '_$&');
 }

@@ -1,29 +1,8 @@
-// Names that another system gave to its files and this one does not take.
+// Where the files of an archive lie here: another system may take names that this one does not.
 import { existsSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
+import { nameHere } from '#main/core/paths';
 import { getStagingDir } from '../folders';
-
-const LINUX_NAME_BYTES = 255;
-/** From "?" to "？", as it is also written in Chinese */
-const TO_FULL_WIDTH = 0xfee0;
-
-function split(name: string): [stem: string, ending: string] {
-  const ending = extname(name);
-  return [name.slice(0, name.length - ending.length), ending];
-}
-
-function nameHere(name: string): string {
-  if (process.platform === 'linux' && Buffer.byteLength(name) > LINUX_NAME_BYTES) {
-    const [stem, ending] = split(name);
-    return [...stem].slice(0, 50).join('') + [...ending].slice(0, 10).join('');
-  }
-  if (process.platform !== 'win32') return name;
-  return name
-    .replace(/[<>:"|?*]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) + TO_FULL_WIDTH))
-    .replace(/\p{Cc}/gu, '_')
-    .replace(/[. ]$/, '$&_')
-    .replace(/^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i, '_$&');
-}
 
 /** Whether the disk of the data directory takes "A" and "a" for the same name. */
 function ignoresCase(): boolean {
@@ -42,8 +21,10 @@ export function createPlaces(): (path: string) => string {
     if (known !== undefined) return known;
     const start = path.lastIndexOf('/') + 1;
     const folder = start ? `${placeOf(path.slice(0, start - 1))}/` : '';
-    const [stem, ending] = split(nameHere(path.slice(start)));
-    let place = folder + stem + ending;
+    const name = nameHere(path.slice(start));
+    const ending = extname(name);
+    const stem = name.slice(0, name.length - ending.length);
+    let place = folder + name;
     for (let number = 2; taken.has(comparable(place)); number++) place = `${folder}${stem} (${number})${ending}`;
     taken.add(comparable(place));
     places.set(path, place);

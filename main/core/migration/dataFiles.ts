@@ -16,7 +16,7 @@ import {
 } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import Database from 'better-sqlite3';
-import { besidePath } from '../files';
+import { besidePath, isSameTime } from '../files';
 import { DATA_DIR_MARKER, DATABASE_FILE, INSTALLATION_FILES } from '../installation/dataDir';
 import { isPathUnder } from '../paths';
 import { decodeName, rawPath } from './rawNames';
@@ -133,7 +133,8 @@ export function isThere(path: string): boolean {
  */
 export async function isTaken(source: string, target: string): Promise<boolean> {
   const [from, to] = await Promise.all([source, target].map((path) => lstat(rawPath(path)).catch(() => undefined)));
-  return Boolean(to) && !(from?.mtime.getTime() === to?.mtime.getTime() && from?.size !== to?.size);
+  const isUnfinished = from && to && isSameTime(from.mtimeMs, to.mtimeMs) && from.size !== to.size;
+  return Boolean(to) && !isUnfinished;
 }
 
 async function putInPlace(target: string, write: (beside: string) => Promise<unknown>): Promise<void> {

@@ -19,11 +19,14 @@ const disk = vi.hoisted(() => ({ undeletable: '' }));
 vi.mock('node:fs/promises', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs/promises')>();
   const refuse = (path: unknown) => Promise.reject(new Error(`EPERM: ${path}`));
+  /** As on Windows, also for an administrator */
+  const isProtected = (path: string) =>
+    process.platform === 'win32' && existsSync(path) && !(statSync(path).mode & 0o200);
   return {
     ...fs,
-    /** As on Windows, also for an administrator */
-    open: (path: string, flags: string) =>
-      flags === 'r+' && !(statSync(path).mode & 0o200) ? refuse(path) : fs.open(path, flags),
+    open: (path: string, flags: string) => (isProtected(path) ? refuse(path) : fs.open(path, flags)),
+    utimes: (path: string, ...times: [Date, Date]) => (isProtected(path) ? refuse(path) : fs.utimes(path, ...times)),
+    rename: (from: string, to: string) => (isProtected(to) ? refuse(to) : fs.rename(from, to)),
     rm: (path: string, options: object) => (path === disk.undeletable ? refuse(path) : fs.rm(path, options)),
   };
 });
@@ -115,13 +118,16 @@ test('a database that somebody has written to is kept, also when this very start
 
 test('on Windows, the read-only files of a Git folder come over as they are, and the old ones go', async () => {
   await changeDirectory();
-  write(userData, { 'workspaces/.git/a': 'a' });
-  chmodSync(join(userData, 'workspaces/.git/a'), 0o444);
+  for (const dir of [userData, newDir]) {
+    write(dir, { 'workspaces/.git/a': dir });
+    chmodSync(join(dir, 'workspaces/.git/a'), 0o444);
+  }
   vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
   onTestFinished(() => void vi.restoreAllMocks());
   const after = await restart();
-  expect(await after.migrateFiles(() => {})).toMatchObject({ success: true });
+  expect(await after.migrateFiles(() => {}, 'overwrite')).toMatchObject({ success: true });
   expect(await after.deleteOldDir()).toEqual({ success: true });
+  expect(read(join(newDir, 'workspaces/.git/a'))).toBe(userData);
   expect(statSync(join(newDir, 'workspaces/.git/a')).mode & 0o777).toBe(0o444);
 });
 
@@ -213,8 +219,8 @@ test('a migration that breaks off leaves the old directory whole, and the next o
   expect(read(join(userData, 'images/s/a.png'))).toBe('a');
   rmSync(join(newDir, 'images'));
   write(newDir, { 'images/s/a.png': '' }); // what a power cut may leave of a copy
-  const { atime, mtime } = statSync(join(userData, 'images/s/a.png'));
-  utimesSync(join(newDir, 'images/s/a.png'), atime, mtime);
+  utimesSync(join(userData, 'images/s/a.png'), 0, 1.234);
+  utimesSync(join(newDir, 'images/s/a.png'), 0, 1.23); // as an external drive rounds it
   const next = await restart();
   expect(await next.migrateFiles(() => {})).toMatchObject({ success: true });
   expect(read(join(newDir, 'images/s/a.png'))).toBe('a');

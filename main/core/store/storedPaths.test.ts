@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { localFileUrl } from '#common/localFile';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { getDatabase } from './database';
@@ -42,8 +42,9 @@ test('paths of the former directory lead to the files in the directory in use, a
   };
   addNode(data);
 
+  const inMarkdown = (address: string) => address.replaceAll('(', '%28').replaceAll(')', '%29');
   const message = (path: string) =>
-    `完成 ![图](${localFileUrl({ p: path })})![图](${localFileUrl({ p: path, thumb: true })})，见 ${path}`;
+    `完成 ![图](${inMarkdown(localFileUrl({ p: path }))})![图](${localFileUrl({ p: path, thumb: true })})，见 ${path}`;
   database.exec(
     "INSERT INTO bots (id, name) VALUES ('b', ''); INSERT INTO conversations (id, bot_id) VALUES ('c', 'b')",
   );
@@ -77,7 +78,7 @@ test("a Windows store's videos and documents are found on every system, and what
   const kept = {
     text: 'videos\\x.mp4',
     prompt: `C:\\Data\\${put('images/typed.png').replace('/', '\\')}`,
-    image_path: `/images/${'长'.repeat(90)}.png`, // longer than any disk takes
+    image_path: `/images/${'长/'.repeat(2000)}a.png`, // longer than any disk takes
   };
   addNode({ ...kept, result_path: 'canvas\\p\\x.mp4', frames: [{ path: 'canvas\\p\\f.png' }] });
   const database = getDatabase();
@@ -96,6 +97,16 @@ test("a Windows store's videos and documents are found on every system, and what
   expect(database.prepare('SELECT file_path FROM knowledge_bases').pluck().get()).toBe(here(report));
   const folders = database.prepare('SELECT watch_paths FROM kb_categories').pluck().get();
   expect(folders).toBe(JSON.stringify([here('workspaces'), 'E:\\images']));
+});
+
+test('a file that a restore has kept under another name is found there', async () => {
+  const picture = put('workspaces/c/为什么？.png');
+  const database = getDatabase();
+  database.exec("INSERT INTO matting_tasks (id, result_path) VALUES ('m', '/Users/me/workspaces/c/为什么?.png')");
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => void vi.restoreAllMocks());
+  await rebaseStoredPaths();
+  expect(database.prepare('SELECT result_path FROM matting_tasks').pluck().get()).toBe(here(picture));
 });
 
 test('no stored value fails a restore, not even one that is nested beyond the stack', async () => {

@@ -3,7 +3,9 @@ import { type Stats, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isAbsolutePath } from '#common/localFile';
 import { inBatches } from '../batches';
+import { isSameTime } from '../files';
 import { DATA_FOLDERS, getDataDir, readDataDirConfig } from '../installation/dataDir';
+import { nameHere } from '../paths';
 import { parseColumn } from './columns';
 import { getDatabase } from './database';
 
@@ -90,7 +92,7 @@ function readingsOf(path: string): { dir: string; here: string }[] {
   if (parts.includes('..')) return [];
   return parts.flatMap((part, index) => {
     if (!DATA_FOLDERS.includes(part)) return [];
-    return { dir: parts.slice(0, index).join('/'), here: join(getDataDir(), ...parts.slice(index)) };
+    return { dir: parts.slice(0, index).join('/'), here: join(getDataDir(), ...parts.slice(index).map(nameHere)) };
   });
 }
 
@@ -107,7 +109,10 @@ function rebaseAddresses(text: string): string {
     try {
       const path = decodeURIComponent(encoded);
       const rebased = rebasePath(path);
-      return rebased === path ? address : start + encodeURIComponent(rebased.replaceAll('\\', '/'));
+      if (rebased === path) return address;
+      const moved = encodeURIComponent(rebased.replaceAll('\\', '/'));
+      // Markdown may take a parenthesis for the end of the address, so one without any stays without.
+      return start + (/[()]/.test(encoded) ? moved : moved.replaceAll('(', '%28').replaceAll(')', '%29'));
     } catch {
       return address; // no encoded path
     }
@@ -147,11 +152,8 @@ export interface NotedFile {
   file_size: number;
 }
 
-/** A copy keeps a file's time to the millisecond, an archive to whole seconds. */
 export function isAsNoted({ file_mtime, file_size }: NotedFile, { mtimeMs, size }: Stats): boolean {
-  const difference = Math.abs(mtimeMs - file_mtime);
-  const isWholeSecond = Math.round(mtimeMs) % 1000 === 0;
-  return size === file_size && difference < (isWholeSecond ? 2000 : 1);
+  return size === file_size && isSameTime(file_mtime, mtimeMs);
 }
 
 /**
@@ -168,7 +170,9 @@ async function findFormerDirs(): Promise<Set<string>> {
     .all();
   for await (const batch of inBatches(documents)) {
     for (const document of batch) {
-      const isSame = (file?: Stats) => file?.isFile() && (document.file_mtime === null || isAsNoted(document, file));
+      // Of one that no run has looked at nothing is known, so a file that is still there is the document.
+      const isSame = (file?: Stats) =>
+        file?.isFile() && (document.file_mtime === null ? !lookAt(document.file_path) : isAsNoted(document, file));
       const found = readingsOf(document.file_path).find(({ here }) => isSame(lookAt(here)));
       if (found) former.add(found.dir);
     }

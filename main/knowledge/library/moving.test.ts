@@ -43,6 +43,8 @@ test.each([
     markProcessing(document.id);
     markProcessed(document.id, 'ready', 1);
   }
+  for (const folder of [there.dataDir, elsewhere]) writeFiles(folder, { 'skills/写作/SKILL.md': '写作' });
+  expect(await before.sync(id)).toMatchObject({ added: 2 }); // no run has looked at these yet
 
   await move(there);
   for (const name of ['workspaces', 'skills']) rmSync(join(there.dataDir, name), { recursive: true });

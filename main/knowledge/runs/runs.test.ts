@@ -5,7 +5,7 @@ import type { VectorizeProgress } from '#common/records/knowledge';
 import { setCloudEmbeddingModels } from '#main/cloud/cloudAccount';
 import { setCloudToken } from '#main/cloud/cloudLogin';
 import { whileOthersWait } from '#main/core/gate';
-import { whileDatabaseIsClosed } from '#main/core/store/database';
+import { getDatabase, whileDatabaseIsClosed } from '#main/core/store/database';
 import { setSetting } from '#main/core/store/settings';
 import { addDocument, countChunkRows, useEmbeddingService } from '#main/testing/knowledge';
 import { useTemporaryUserData } from '#main/testing/userData';
@@ -48,6 +48,7 @@ const states = () =>
     .map(({ status, chunk_count }) => `${status} ${chunk_count}`);
 
 test('a batch that fails costs its vectors until the next run, which embeds those alone', async () => {
+  setSetting('vector_source', 'cloud');
   const id = add('a.txt', textOf(45));
   service.answer = (request) => (request === 2 ? { status: 500 } : undefined);
   expect(await vectorize.document(window, id)).toEqual({ chunkCount: 45, embeddedCount: 25 });
@@ -64,15 +65,16 @@ test('a batch that fails costs its vectors until the next run, which embeds thos
   ]);
 
   const meanwhile: string[] = [];
-  service.answer = (request) => {
+  for (const status of [500, 402]) {
+    service.answer = () => ({ status });
+    expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
     meanwhile.push(...states());
-    return request === 4 ? { status: 500 } : undefined;
-  };
-  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  }
+  service.answer = () => void meanwhile.push(...states());
   rmSync(folder, { recursive: true }); // its text is stored already
   expect(await vectorize.category(window, category)).toEqual({ processed: 1, failed: 0 });
-  expect(service.inputs().slice(3)).toEqual(Array(2).fill(service.inputs()[1]));
-  expect([...meanwhile, ...states()]).toEqual(Array(3).fill('ready 45')); // searchable all the time
+  expect(service.inputs().slice(3)).toEqual(Array(3).fill(service.inputs()[1]));
+  expect([...meanwhile, ...states()]).toEqual(Array(4).fill('ready 45')); // searchable all the time
   expect(vectorize.chunkCount(id)).toEqual({ total: 45, embedded: 45 });
   expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 0 });
 });
@@ -93,6 +95,11 @@ test('empty credit ends the document at that batch, and the next run pays for th
 test.each([
   { why: 'its file', change: () => writeFileSync(join(folder, 'a.txt'), textOf(1)), chunks: 1 },
   { why: 'the model', change: () => setSetting('vector_source', ''), chunks: 45 },
+  {
+    why: 'the store',
+    change: () => getDatabase().exec('DELETE FROM vector_chunks WHERE chunk_index = 44'),
+    chunks: 45,
+  },
 ])('what was embedded before $why changed is not mixed with the rest', async ({ change, chunks }) => {
   setSetting('vector_source', 'cloud');
   add('a.txt', textOf(45));
