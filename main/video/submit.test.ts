@@ -32,6 +32,8 @@ test('an order answers its task and records it, with an expired login too', asyn
   expect(await submit()).toEqual({ task: { id: 'a' } });
   expect(asked).toEqual([ORDER, '/api/auth/refresh', ORDER]);
   expect(videos.getUnfinishedIds()).toEqual(['a']);
+  answer = (response) => sendJson(response, 200, { task: {} });
+  expect(await submit()).toEqual({ task: {} }); // it is ordered, though nothing can be recorded
 });
 
 test.each<{ why: string; reply: typeof answer; message: string }>([

@@ -9,8 +9,10 @@ import { followUnfinishedTasks } from './unfinished';
 test('unfinished tasks are refreshed every 10 s, and one that the cloud does not know rests until the next sign-in', async () => {
   vi.useFakeTimers();
   const statuses: Record<string, string> = { slow: 'running' };
+  let leavesAt = '';
   const page = openTestPage(({ path }) => {
     const id = path.split('/').at(-2) ?? '';
+    if (id === leavesAt) account.logout();
     return statuses[id] ? json(200, { task: { id, status: statuses[id] } }) : json(404, { error: '视频任务不存在' });
   });
   const unfinished = new Set(['slow', 'foreign']);
@@ -49,4 +51,10 @@ test('unfinished tasks are refreshed every 10 s, and one that the cloud does not
   expect(await refreshedIn(20_000)).toEqual([]);
   signIn();
   expect(await refreshedIn(0)).toEqual(['foreign', 'made']);
+
+  account.logout();
+  await refreshedIn(0);
+  leavesAt = 'foreign';
+  signIn();
+  expect(await refreshedIn(0)).toEqual(['foreign']);
 });
