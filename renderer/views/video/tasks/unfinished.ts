@@ -7,7 +7,7 @@ import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { keepAsking } from '#shell/stores/keepAsking';
 import { buildSyncPayload } from './syncInput';
 
-/** The last login to which the cloud didn't know a task: it may be another account's, and is asked for by the next. */
+/** By task, the last login that the cloud knew no such task of. It may be another account's, so the next one asks again. */
 const unknownTo = new Map<string, number>();
 
 async function refresh(id: string, login: number) {
