@@ -41,6 +41,7 @@ export function imageTypeOfBytes(bytes: Uint8Array): string | undefined {
 
 /** As much of a picture's file as tells what it is. */
 export const PICTURE_HEAD_BYTES = 4096;
+const COMMENTS = /<!--.*?-->/gs;
 /** It may begin with declarations and comments, as any other XML does. */
 const SVG = /^(\xef\xbb\xbf)?([\s\]>]|<[?!][^>]*>)*<svg[\s>]/i;
 
@@ -48,7 +49,8 @@ const SVG = /^(\xef\xbb\xbf)?([\s\]>]|<[?!][^>]*>)*<svg[\s>]/i;
 export function pictureExtension(bytes: Uint8Array): string | undefined {
   const type = imageTypeOfBytes(bytes);
   if (type) return type === 'image/jpeg' ? 'jpg' : type.slice('image/'.length);
-  return SVG.test(String.fromCharCode(...bytes.subarray(0, PICTURE_HEAD_BYTES))) ? 'png' : undefined;
+  const text = String.fromCharCode(...bytes.subarray(0, PICTURE_HEAD_BYTES)).replace(COMMENTS, '');
+  return SVG.test(text) ? 'png' : undefined;
 }
 
 declare function atob(base64: string): string; // pages and back end both have it

@@ -3,8 +3,10 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { VideoTaskRequest } from '#common/cloud/video';
 import { setCloudToken } from '#main/cloud/cloudLogin';
 import { sendJson, startServer } from '#main/testing/httpServer';
+import { useTemporaryUserData } from '#main/testing/userData';
 import { videoGenOperations as videos } from './operations';
 
+useTemporaryUserData();
 const ORDER = '/api/client/videos/tasks';
 let asked: string[] = [];
 let answer: (response: ServerResponse) => void;
@@ -24,11 +26,14 @@ beforeEach(() => {
 
 const submit = () => videos.submitTask({ sku_key: 'sku', prompt: '海' } as VideoTaskRequest);
 
-test('an order answers its task, with an expired login too', async () => {
+test('an order answers its task and records it, with an expired login too', async () => {
   setCloudToken('old');
   answer = (response) => sendJson(response, 200, { task: { id: 'a' } });
   expect(await submit()).toEqual({ task: { id: 'a' } });
   expect(asked).toEqual([ORDER, '/api/auth/refresh', ORDER]);
+  expect(videos.getUnfinishedIds()).toEqual(['a']);
+  answer = (response) => sendJson(response, 200, { task: {} });
+  expect(await submit()).toEqual({ task: {} }); // it is ordered, though nothing can be recorded
 });
 
 test.each<{ why: string; reply: typeof answer; message: string }>([

@@ -1,9 +1,12 @@
 // Orders a video from the cloud. A browser sends a request again when its connection breaks before the answer, and the
-// user would pay for two videos; the back end's client never does.
+// user would pay for two videos; the back end's client never does. It also records the task, which is then followed
+// although the page that ordered it has been reloaded.
 import type { CloudVideoTask, VideoTaskRequest } from '#common/cloud/video';
 import { parseRecord, textOf } from '#common/loose';
 import { cloudUrl, fetchWithCloudAuth } from '#main/cloud/cloudLogin';
+import { writeBehindGate } from '#main/core/gate';
 import { isTimeLimit } from '#main/core/timeLimit';
+import { syncCloudTask } from './sync';
 
 const LIMIT_MS = 60_000;
 const LOOK_FIRST = '任务可能已创建，请先查看最近任务';
@@ -18,7 +21,10 @@ export async function submitVideoTask(request: VideoTaskRequest): Promise<{ task
   });
   if (!ok) throw new Error(textOf(answer?.error) || `服务器错误 (${status})`);
   if (!answer) throw new Error(`服务器返回了无效的响应，${LOOK_FIRST}`);
-  return answer as { task: CloudVideoTask };
+  const { task } = answer as { task: CloudVideoTask };
+  const recorded = writeBehindGate(() => syncCloudTask({ task }));
+  await recorded.catch((cause) => console.warn('[VideoGen] An order was not recorded:', cause));
+  return { task };
 }
 
 async function send(request: VideoTaskRequest) {

@@ -9,6 +9,11 @@ test.each([
     text: 'invalid_request_error (context_length_exceeded)',
     shown: '内容长度超出模型上限，请缩短提示词或参考图数量',
   },
+  {
+    why: 'that a picture is there, before what kept it from coming',
+    text: '图片下载失败：请求超时 (60000ms)',
+    shown: '图片下载失败，URL 已保留可手动复制访问',
+  },
   { why: 'a wrapped gateway status', text: 'LLM API error 502: {"error":"x"}', shown: '服务器错误，请稍后重试' },
   { why: "the service's own sentence", text: 'x LLM API error 400: {"error":"No such tool"}', shown: 'No such tool' },
   {

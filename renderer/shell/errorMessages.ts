@@ -2,6 +2,8 @@
 
 /** Fragment of an error text and what to say for it. The first row that matches wins. */
 const ERROR_MAP: [fragment: string, message: string][] = [
+  // Before its cause, which would have the user try again: the picture is paid for.
+  ['图片下载失败', '图片下载失败，URL 已保留可手动复制访问'],
   ['Insufficient token balance', 'Token 余额不足，请联系管理员充值'],
   ['Insufficient credit balance', '积分余额不足，请联系管理员充值'],
   ['Cloud login required', '请先登录云端账号'],
@@ -48,7 +50,6 @@ const ERROR_MAP: [fragment: string, message: string][] = [
   ['size is not supported', '尺寸不受模型支持，请改用预设比例'],
   ['请求超时', '请求超时，请检查网络后重试'],
   ['Image generation timed out', '生图超时（5 分钟未完成），请稍后重试或换用更小尺寸'],
-  ['图片下载失败', '图片下载失败，URL 已保留可手动复制访问'],
   ['生图并发等待超时', '当前生图任务过多，请稍后重试'],
   ['应用上次异常关闭', '上次任务因应用异常关闭中断，请重新发起'],
   ['多米 API 提交失败', '多米服务暂时不可用，请稍后重试或更换模型'],

@@ -110,7 +110,7 @@ async function makeImage(args: ImageGenArgs, context: ImageContext): Promise<str
       window,
     );
     if (!image) return '[生图失败] 服务商未返回结果';
-    if (image.status === 'error') return `[生图失败] ${image.error || '未知错误'}`;
+    if (image.status === 'error') return `[生图失败] ${image.error || '未知错误'} ${image.result_url}`.trim();
     if (!image.result_path) return '[生图失败] 图片路径无效';
     const stored = join(getDataDir(), image.result_path);
     return showImage(args.prompt ?? '', (await copyToWorkspace(stored, args, context)) ?? stored);

@@ -63,16 +63,18 @@ test('references of every form arrive in their order, with the mask behind them'
   ]);
 });
 
-test('references that are refused as repeats go once more, as a list', async () => {
+test('only references that are refused as repeats go once more, as a list', async () => {
   const message = "Duplicate parameter: 'image'. You provided multiple values for this parameter.";
   studio.service.replies = [json({ error: { message, type: 'invalid_request_error' } }, 400), drawn];
   expect(await studio.draw({ refImages: [base64, base64], mask: btoa('mask') })).toMatchObject({ status: 'done' });
   const names = studio.service.requests.map(({ files }) => files.map(({ name }) => name).join());
   expect(names).toEqual(['image,image,mask', 'image[],image[],mask']);
   expect(sentFields(1)).toBe(sentFields(0));
+  studio.service.replies = [json({ error: { message: "Invalid parameter: 'image'" } }, 400), drawn];
+  expect(await studio.draw({ refImages: [base64, base64] })).toMatchObject({ status: 'error' });
 });
 
-test('a mask for a GPT image model is as transparent as it is bright', async () => {
+test('a mask for a GPT image model is as transparent as it is bright, and any other stays as it is', async () => {
   const shades = Buffer.from([0, 100, 255]);
   const mask = await sharp(shades, { raw: { width: 3, height: 1, channels: 1 } })
     .png()
@@ -81,6 +83,10 @@ test('a mask for a GPT image model is as transparent as it is bright', async () 
   await studio.draw({ modelId: 'gpt-image-1', refImages: [base64], mask: mask.toString('base64') });
   const sent = await sharp(studio.service.requests[0]?.files[1]?.bytes).raw().toBuffer();
   expect([...sent]).toEqual([...shades].flatMap((shade) => [shade, shade, shade, 255 - shade]));
+
+  studio.service.replies = [drawn];
+  await studio.draw({ refImages: [base64], mask: mask.toString('base64') });
+  expect(studio.service.requests[1]?.files[1]?.bytes).toEqual(mask);
 });
 
 test('large references become upright JPEGs on white, and the mask follows the first', async () => {

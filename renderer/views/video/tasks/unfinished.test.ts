@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, test, vi } from 'vitest';
+import type { VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { startCloudLogin } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { json, openTestPage } from '#shell/testing';
@@ -8,19 +9,17 @@ import { followUnfinishedTasks } from './unfinished';
 test('unfinished tasks are refreshed every 10 s, and one that the cloud does not know rests until the next sign-in', async () => {
   vi.useFakeTimers();
   const statuses: Record<string, string> = { slow: 'running' };
+  let leavesAt = '';
   const page = openTestPage(({ path }) => {
     const id = path.split('/').at(-2) ?? '';
+    if (id === leavesAt) account.logout();
     return statuses[id] ? json(200, { task: { id, status: statuses[id] } }) : json(404, { error: '视频任务不存在' });
   });
-  let push = (_record: object) => {};
+  const unfinished = new Set(['slow', 'foreign']);
   const videoGen = {
-    onUpdated(listener: typeof push) {
-      push = listener;
-    },
-    onDeleted() {},
-    async invoke(operation: string, input: { task: object }) {
-      if (operation === 'getUnfinishedIds') return ['slow', 'foreign'];
-      push(input.task);
+    async invoke(operation: string, input: VideoTaskSyncInput) {
+      if (operation === 'getUnfinishedIds') return [...unfinished];
+      if (input.task.status === 'completed') unfinished.delete(String(input.task.id));
     },
   };
   vi.stubGlobal('api', { ...api, videoGen });
@@ -45,11 +44,17 @@ test('unfinished tasks are refreshed every 10 s, and one that the cloud does not
   expect(await refreshedIn(60_000)).toEqual([]);
 
   statuses.made = 'running';
-  push({ id: 'made', status: 'submitted' });
-  expect(await refreshedIn(10_000)).toEqual(['made', 'made']);
+  unfinished.add('made');
+  expect(await refreshedIn(10_000)).toEqual(['made']);
 
   account.logout();
   expect(await refreshedIn(20_000)).toEqual([]);
   signIn();
-  expect(await refreshedIn(0)).toEqual(['slow', 'foreign']);
+  expect(await refreshedIn(0)).toEqual(['foreign', 'made']);
+
+  account.logout();
+  await refreshedIn(0);
+  leavesAt = 'foreign';
+  signIn();
+  expect(await refreshedIn(0)).toEqual(['foreign']);
 });

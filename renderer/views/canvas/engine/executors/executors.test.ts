@@ -134,6 +134,11 @@ test.each<Case & { error: string }>([
   { type: 'text2img', texts: [' \n'], error: '文生图节点需要提示词' },
   { type: 'text2img', images: ['gone', 'gone'], error: '参考图全部读取失败（2 张）' },
   { type: 'text2img', fakes: { generateImages: generating({ status: 'error', error: '被拦截' }) }, error: '被拦截' },
+  {
+    type: 'text2img',
+    fakes: { generateImages: generating({ status: 'error', error: '图片下载失败', result_url: 'https://made/a.png' }) },
+    error: 'https://made/a.png',
+  },
   { type: 'img2img', texts: [], error: '图生图节点需要提示词' },
   { type: 'reverse', project: { vision_model_id: '' }, error: '请在节点上选择视觉模型' },
   { type: 'reverse', images: ['gone', 'a.png'], error: '参考图读取失败' },

@@ -1,5 +1,6 @@
 // Pictures from words and from other pictures, always with the project's image model.
 import { DEFAULT_TIER_ID } from '#common/pictures/imageSize';
+import type { ImageGeneration } from '#common/records/imageGeneration';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
@@ -19,12 +20,19 @@ async function readReferences({ node, upstream, services }: Job, whenNoneIsLeft:
   return dataUrls;
 }
 
+/** Of a picture that is paid for but never came, the failure tells the address: nothing else of it is left. */
+export function requirePicture([generation]: ImageGeneration[], otherwise: string): ImageGeneration {
+  if (generation?.status === 'done') return generation;
+  if (generation?.result_url) throw new Error(`图片已生成但未能保存，可复制地址访问：${generation.result_url}`);
+  throw new Error(generation?.error || otherwise);
+}
+
 async function generate(job: Job, order: { model: ChosenModel; prompt: string; whenUnreadable: string }) {
   const { node, open, services } = job;
   await markRunning(job);
   const refImages = await readReferences(job, order.whenUnreadable);
   if (!isStillWanted(job)) return;
-  const [generation] = await services.generateImages({
+  const generations = await services.generateImages({
     prompt: order.prompt,
     modelProviderId: order.model.providerId,
     modelId: order.model.modelId,
@@ -35,7 +43,7 @@ async function generate(job: Job, order: { model: ChosenModel; prompt: string; w
     canvasNodeId: node.id,
     ...(refImages.length ? { refImages } : {}),
   });
-  if (generation?.status !== 'done') throw new Error(generation?.error || '图像生成失败');
+  const generation = requirePicture(generations, '图像生成失败');
   await open.patchNodeData(node.id, {
     status: 'done',
     generation_id: generation.id,

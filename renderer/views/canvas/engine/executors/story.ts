@@ -5,6 +5,7 @@ import { DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import { askForList } from '../askForList';
 import { type Executor, markRunning, requireModel } from '../executor';
 import { upstreamTextOr } from '../upstream';
+import { requirePicture } from './pictures';
 
 const MAX_SHOTS = 30;
 const STORYBOARD_SYSTEM_PROMPT =
@@ -49,7 +50,7 @@ export const executeCreateCharacterNode: Executor = async (job) => {
   if (!description) throw new Error('创建角色需要描述：请连接文本或在节点中填写');
   await markRunning(job);
 
-  const [generation] = await services.generateImages({
+  const generations = await services.generateImages({
     prompt: description,
     modelProviderId: model.providerId,
     modelId: model.modelId,
@@ -59,8 +60,7 @@ export const executeCreateCharacterNode: Executor = async (job) => {
     canvasProjectId: open.project.id,
     canvasNodeId: node.id,
   });
-  if (generation?.status !== 'done') throw new Error(generation?.error || '角色定妆图生成失败');
-  const { result_path } = generation;
+  const { result_path } = requirePicture(generations, '角色定妆图生成失败');
   const character = await services
     .createCharacter(open.project.id, { name: node.data.name || '角色', description, ref_image_path: result_path })
     .catch((error) => console.warn('[Canvas] The character was not stored:', error)); // its picture is paid for, and shows
