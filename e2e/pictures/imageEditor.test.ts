@@ -111,6 +111,11 @@ test('filters reach every pixel of a very wide picture, and a drag is one step',
   expect(await editor.shownAt([0.9, 0.9])).toEqual([155, 155, 155, 255]);
   await press('Control+y');
   expect(await editor.shownAt([0.9, 0.9])).toEqual([255, 255, 255, 255]);
+
+  await editor.slide('亮度', -50);
+  await editor.click('重置滤镜'); // again before the move is recorded
+  await press('Control+z');
+  expect(await editor.shownAt([0.9, 0.9])).toEqual([205, 205, 205, 255]);
 });
 
 test('strokes, texts and stickers stay objects through undo, and are saved sharp at any zoom', async () => {

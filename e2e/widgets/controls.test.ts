@@ -102,6 +102,8 @@ test('a double click counts once, but on a pager twice', async () => {
   await page.getByText('注册成功').waitFor();
   await notices.click(); // by itself it counts
   await page.getByText('注册成功').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: '删除' }).dblclick(); // the question opens over it, and stays
+  await page.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
 });
 
 test('a dialog that fades out lets presses through to the page', async () => {

@@ -61,6 +61,10 @@ test('a press beside the editor hands over its text, and closes nothing', async 
     return box.inputValue();
   };
   expect(await typed('远山')).toBe('远山');
+  await editor().fill('近水');
+  await page.getByRole('button', { name: '补充' }).press('Enter');
+  await expect.poll(() => editor().inputValue()).toBe('近水，留白');
+  expect(await typed('远山')).toBe('远山');
   expect(await typed('字'.repeat(61))).toBe('远山');
   await page.getByRole('button', { name: '取消' }).click();
   expect(await box.inputValue()).toBe('远山');

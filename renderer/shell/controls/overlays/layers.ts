@@ -1,4 +1,5 @@
 import { onBeforeUnmount, type Ref, ref, watch } from 'vue';
+import { isFirstClick } from '../clicks';
 
 /**
  * Layers are what lies over the page: dialogs, the lightbox, movable panels. A modal layer makes everything opened
@@ -65,7 +66,8 @@ function open(element: HTMLElement, options: LayerOptions) {
     pressedOutside = event.target === element;
   });
   element.addEventListener('click', (event) => {
-    if (!pressedOutside || event.target !== element) return;
+    // A double click on the button that opened the layer ends beside its panel.
+    if (!pressedOutside || event.target !== element || !isFirstClick(event)) return;
     if (options.onTop || topmost()?.element === element) options.onOutsideClick?.();
   });
   // The press that opened the layer may still be held: its repeats must not press what the focus moves to.
