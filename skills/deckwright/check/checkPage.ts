@@ -51,11 +51,11 @@ function checkImageRefs(page: string, folder: string, { errors }: Findings): voi
   }
 }
 
-/** Tests the text of a page that lies in the given folder; one that is no well-formed XML is tested on like any other. */
+/** Tests the text of a page that lies in the given folder; one that is not well-formed XML is tested on like any other. */
 export function checkPage(page: string, folder: string, expectedKey?: string): Findings {
   const findings: Findings = { errors: [], warnings: [] };
   const fault = findXmlFault(page);
-  if (fault) findings.errors.push(`No well-formed XML: ${fault}`);
+  if (fault) findings.errors.push(`Not well-formed XML: ${fault}`);
   checkViewbox(page, findings, expectedKey);
   for (const { message, isBroken } of FORBIDDEN_FEATURES) if (isBroken(page)) findings.errors.push(message);
   const unsafe = findUnsafeStack(page);

@@ -19,10 +19,10 @@ export function findXmlFault(page: string): string | undefined {
   }
 }
 
-/** One line for each of these pages that is no well-formed XML. */
+/** One line for each of these pages that is not well-formed XML. */
 export function listXmlFaults(folder: string, pages: string[]): string[] {
   return pages.flatMap((name) => {
     const fault = findXmlFault(readFileSync(join(folder, name), 'utf8'));
-    return fault ? `${name} is no well-formed XML: ${fault}` : [];
+    return fault ? `${name} is not well-formed XML: ${fault}` : [];
   });
 }

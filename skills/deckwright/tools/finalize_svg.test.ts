@@ -249,7 +249,7 @@ Next steps:
       line: `[ERROR] svg_output directory not found: ${join('bare', 'svg_output')}`,
     },
     { why: 'an empty folder of pages', args: ['empty'], line: '[ERROR] No SVG files in svg_output' },
-    { why: 'a broken page', args: ['broken'], line: '[ERROR] 2.svg is no well-formed XML: line 2: a bare "&"' },
+    { why: 'a broken page', args: ['broken'], line: '[ERROR] 2.svg is not well-formed XML: line 2: a bare "&"' },
   ])('says in one line that there is $why', async ({ args, line }) => {
     writeFiles({
       'bare/README.md': '',

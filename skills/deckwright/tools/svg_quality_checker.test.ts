@@ -58,9 +58,9 @@ test.each([
   },
   {
     svg: '\n<text>Q &\nA</text>\n<text>&lt;</text>',
-    error: 'No well-formed XML: line 2: a bare "&" must be written "&amp;"',
+    error: 'Not well-formed XML: line 2: a bare "&" must be written "&amp;"',
   },
-  { svg: '\n<g><text>A</g>', error: 'No well-formed XML: line 2: unexpected close tag.' },
+  { svg: '\n<g><text>A</g>', error: 'Not well-formed XML: line 2: unexpected close tag.' },
 ])('blocks a page: $error', async ({ svg, error }) => {
   const { status, found } = await check(page(svg));
   expect(status).toBe(1);

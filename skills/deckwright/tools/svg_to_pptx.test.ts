@@ -68,7 +68,7 @@ test.each([
     why: 'a page whose slide would be blank',
     file: 'svg_output/1.svg',
     content: '<svg>\n<text>R&D</text></svg>',
-    error: '1.svg is no well-formed XML: line 2: a bare "&" must be written "&amp;"',
+    error: '1.svg is not well-formed XML: line 2: a bare "&" must be written "&amp;"',
   },
 ])('with $why nothing is made', async ({ file, content, error }) => {
   writeFiles({ [`bare/${file}`]: content });
