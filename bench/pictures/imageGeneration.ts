@@ -18,7 +18,9 @@ const NEWEST_FIRST = 'ORDER BY created_at DESC, rowid DESC';
 
 /** In a process of its own, so that its work does not count. */
 const SERVICE = `
-  const b64_json = require('node:crypto').randomBytes(20e6).toString('base64');
+  const picture = require('node:crypto').randomBytes(20e6);
+  picture.write('89504e470d0a1a0a', 'hex'); // begins as a PNG
+  const b64_json = picture.toString('base64');
   const answer = Buffer.from(JSON.stringify({ data: [{ b64_json }] }));
   const server = http.createServer((request, response) => request.resume().on('end', () => response.end(answer)));
   server.listen(0, '127.0.0.1', () => console.log(server.address().port));`;

@@ -42,7 +42,7 @@ async function saveAndDelete(address: string): Promise<number> {
 async function streamToDisk(address: string): Promise<number> {
   const path = join(useTemporaryStore(), 'straight.mp4');
   const start = performance.now();
-  await pipeline((await sendRequest(address)).body ?? [], createWriteStream(path));
+  await pipeline((await sendRequest(address)).body ?? [], createWriteStream(path, { flush: true }));
   const time = performance.now() - start;
   rmSync(path);
   return time;
