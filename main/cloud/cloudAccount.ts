@@ -6,7 +6,8 @@ import { getCloudToken, isOfCurrentLogin } from './cloudLogin';
 type CloudEmbeddingModel = Pick<CloudModel, 'id' | 'model_id' | 'name'>;
 
 interface CloudEmbeddingState {
-  models: CloudEmbeddingModel[];
+  /** Missing until the cloud has told them */
+  models?: CloudEmbeddingModel[];
   preferred: string;
   /** The model that embeddings use; empty when the account has none. */
   active: string;
@@ -25,11 +26,19 @@ export function setCloudPermissions(given: Partial<CloudPermissions>): void {
   rightsToken = getCloudToken();
 }
 
-/** Fails without the right, and says so when nobody knows it yet because the cloud has not answered since the sign-in. */
+/** Not while the cloud has yet to answer since the sign-in: what the account may do and use is nobody's guess. */
+function isAccountKnown(): boolean {
+  return !getCloudToken() || (rightsToken !== null && isOfCurrentLogin(rightsToken));
+}
+
+export function requireAccount(): void {
+  if (!isAccountKnown()) throw new Error('无法连接云端，账号权限尚未取得，请检查网络后重试');
+}
+
 function requireRight(right: boolean, refusal: string): void {
   if (right) return;
-  const areRightsKnown = !getCloudToken() || (rightsToken !== null && isOfCurrentLogin(rightsToken));
-  throw new Error(areRightsKnown ? refusal : '无法连接云端，账号权限尚未取得，请检查网络后重试');
+  requireAccount();
+  throw new Error(refusal);
 }
 
 export function requireCustomProvider(): void {
@@ -56,10 +65,6 @@ export function setCloudEmbeddingModels(list: CloudEmbeddingModel[]): void {
   embeddingModels = Array.isArray(list) ? list : [];
 }
 
-function getCloudEmbeddingModels(): CloudEmbeddingModel[] {
-  return embeddingModels;
-}
-
 export function setPreferredCloudEmbeddingModel(modelId?: string | null): void {
   preferredEmbeddingModel = modelId || '';
 }
@@ -71,7 +76,7 @@ export function getActiveCloudEmbeddingModelId(): string {
 
 export function getCloudEmbeddingState(): CloudEmbeddingState {
   return {
-    models: getCloudEmbeddingModels(),
+    models: isAccountKnown() ? embeddingModels : undefined,
     preferred: preferredEmbeddingModel,
     active: getActiveCloudEmbeddingModelId(),
     allowCustomEmbedding: getAllowCustomEmbedding(),

@@ -38,6 +38,9 @@ test('without an address or a cloud model nothing is sent', async () => {
   setSetting('vector_source', 'cloud');
   setCloudEmbeddingModels([]);
   await expect(embedText('a')).rejects.toMatchObject({ code: 'NO_CLOUD_MODEL' });
+  setCloudToken(null);
+  setCloudToken('a login whose data have not come');
+  await expect(embedText('a')).rejects.toThrow('无法连接云端');
   expect(service.requests).toEqual([]);
 });
 

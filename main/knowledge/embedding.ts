@@ -2,7 +2,12 @@
 import { isRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { EmbeddingSource, EmbeddingUnavailableCode } from '#common/records/knowledge';
-import { getActiveCloudEmbeddingModelId, getAllowCustomEmbedding, resolveCloudModelId } from '#main/cloud/cloudAccount';
+import {
+  getActiveCloudEmbeddingModelId,
+  getAllowCustomEmbedding,
+  requireAccount,
+  resolveCloudModelId,
+} from '#main/cloud/cloudAccount';
 import {
   fetchWithCloudAuth,
   getCloudGatewayUrl,
@@ -60,7 +65,10 @@ export function getEmbeddingConfig(): EmbeddingConfig {
   const token = getCloudToken();
   if (token && (!getAllowCustomEmbedding() || setting('vector_source') === 'cloud')) {
     const model = getActiveCloudEmbeddingModelId();
-    if (!model) throw new EmbeddingUnavailableError('NO_CLOUD_MODEL', NO_MODEL_IN_PLAN);
+    if (!model) {
+      requireAccount();
+      throw new EmbeddingUnavailableError('NO_CLOUD_MODEL', NO_MODEL_IN_PLAN);
+    }
     return { source: 'cloud', model, token };
   }
   const apiBase = setting('vector_api_base');
