@@ -80,12 +80,16 @@ test('a call outlives a cut: its pushes and reply are kept and come in their ord
   expect(heard).toEqual(['first', 'second', 'the reply']);
   expect([work, echo].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
 
-  // A call that never arrives must not wait for ever, nor be carried out later.
+  // A call that never arrives must not wait for ever, nor be carried out later: the back end drops what would bring it.
   const socket = both.socket();
+  const dropped = new Promise((done) => socket.once('close', done));
   socket.send = () => {};
   const lost = both.call('test:echo', ['lost']);
-  socket.terminate();
+  const hearOfCut = socket.onclose; // the page alone does
+  socket.onclose = null;
+  hearOfCut?.({ code: 1006 } as never);
   await expect(lost).rejects.toThrow('与后台的连接已断开');
+  await dropped;
   expect(echo).toHaveBeenCalledTimes(1);
   await both.end();
 });
