@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CloudModel } from '#common/cloud/account';
 import { setCloudEmbeddingModels, setCloudModels, setCloudPermissions } from '#main/cloud/cloudAccount';
@@ -82,4 +84,67 @@ test.each([
     url: '/api/gateway/embeddings',
     body: { model: 'bge', cloud_model_id: 7 },
   });
+});
+
+const long = (length: number) => '字'.repeat(length);
+
+test.each([
+  {
+    service: '10 texts at a time',
+    refusal: { status: 400, body: 'batch size is invalid, it should not be larger than 10.' },
+    takes: (texts: string[]) => texts.length <= 10,
+    texts: Array(25).fill('字'),
+    first: [25, 13, 7, 6, 7, 5],
+    next: [7, 7, 7, 4],
+  },
+  {
+    service: '512 characters a text',
+    refusal: { status: 500, body: 'input is too large to process. increase the physical batch size' },
+    takes: (texts: string[]) => texts.every(({ length }) => length <= 512),
+    texts: ['短', long(768), long(5000)],
+    first: [3, 2, 1, 1, 1, 1, 8],
+    next: [11],
+  },
+])('a service that takes $service gets no more, from the second call on at once', async (given) => {
+  setSetting('vector_model', given.service);
+  service.answer = () => (given.takes(service.requests.at(-1)?.body.input ?? []) ? undefined : given.refusal);
+  for (const sizes of [given.first, given.next]) {
+    service.requests = [];
+    const { embeddings } = await embedBatch(given.texts);
+    expect(service.inputs().map(({ length }) => length)).toEqual(sizes);
+    const sent = given.texts.map(({ length }) => Math.min(length, 3000));
+    expect(embeddings.map(({ embedding: [, average = 0] }) => average)).toEqual(
+      sent.map((length) => (given.takes([long(length)]) ? length : length / 2 ** Math.ceil(Math.log2(length / 512)))),
+    );
+  }
+});
+
+test.each([
+  { status: 400, body: 'no such model', sent: [2, 1, 1, 1, 1] },
+  { status: 500, body: 'out of memory', sent: [2] },
+  { status: 402, body: 'too many tokens', sent: [2] },
+])('a refusal with $status for another reason than size soon ends', async ({ sent, ...answer }) => {
+  setSetting('vector_model', `refused with ${answer.status}`);
+  service.answer = () => answer;
+  await expect(embedBatch([long(1200), 'a'])).rejects.toThrow(answer.body);
+  expect(service.inputs().map(({ length }) => length)).toEqual(sent);
+  service.answer = () => undefined;
+  await embedBatch([long(1200), 'a']);
+  expect(service.inputs().at(-1)).toEqual([long(1200), 'a']); // nothing was learned from it
+});
+
+test.each([
+  { pausesMs: [], sent: 1 },
+  { pausesMs: [0, 0], sent: 3 },
+])('a text that gets no answer at all is sent $sent times', async ({ pausesMs, sent }) => {
+  let connections = 0;
+  const server = createServer((socket) => {
+    connections++;
+    socket.resetAndDestroy();
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  setSetting('vector_api_base', `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  await expect(embedBatch(['a'], undefined, { pausesMs })).rejects.toThrow('fetch failed');
+  expect(connections).toBe(sent);
+  server.close();
 });

@@ -1,4 +1,5 @@
 // Turns texts into vectors, through the cloud's gateway or the user's own OpenAI-compatible service.
+import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { EmbeddingSource, EmbeddingUnavailableCode } from '#common/records/knowledge';
@@ -15,8 +16,10 @@ import {
   hideLogin,
   isOfCurrentLogin,
 } from '#main/cloud/cloudLogin';
-import { bearerHeader, hideSecrets, type RequestOptions, type Response, sendRequest } from '#main/core/http';
+import { causeOf } from '#main/core/abort';
+import { bearerHeader, codeOf, hideSecrets, type RequestOptions, type Response, sendRequest } from '#main/core/http';
 import { getSetting } from '#main/core/store/settings';
+import { type Embedding, EmbeddingRefusal, embedFitting } from './fittingTexts';
 
 const EMBEDDING_TIMEOUT_MS = 60_000;
 const DEFAULT_MODEL = 'text-embedding-3-small';
@@ -33,12 +36,6 @@ type LocalConfig = { source: 'local'; model: string; apiBase: string; apiKey: st
 type CloudConfig = { source: 'cloud'; model: string; token: string };
 export type EmbeddingConfig = CloudConfig | LocalConfig;
 
-interface Embedding {
-  embedding: Float32Array;
-  /** The text's share of what the service counted; 0 when it counts nothing. */
-  tokenCount: number;
-}
-
 interface EmbeddingMeta {
   model: string;
   source: EmbeddingSource;
@@ -47,6 +44,11 @@ interface EmbeddingMeta {
 
 interface Cancellable {
   signal?: AbortSignal;
+}
+
+interface BatchOptions extends Cancellable {
+  /** A request that gets no answer at all is sent again after each of these. */
+  pausesMs?: number[];
 }
 
 /** No request can succeed with the present login, plan or settings, so trying the next one is pointless. */
@@ -93,18 +95,34 @@ export async function embedText(text: string, options?: Cancellable): Promise<Em
   return { ...(embeddings[0] as Embedding), ...meta };
 }
 
-/** One request, and one vector for each text in their order. */
+/** One vector for each text in their order, in as many requests as the service needs. */
 export async function embedBatch(
   texts: string[],
   config = getEmbeddingConfig(),
-  { signal }: Cancellable = {},
+  { signal, pausesMs = [] }: BatchOptions = {},
 ): Promise<{ embeddings: Embedding[]; meta: EmbeddingMeta }> {
-  const input = texts.map((text) => text.toWellFormed()); // services refuse half a character
-  const embeddings = await (config.source === 'cloud'
-    ? cloudEmbedBatch(input, config, signal)
-    : localEmbedBatch(input, config, signal));
+  const send = (input: string[]) =>
+    config.source === 'cloud' ? cloudEmbedBatch(input, config, signal) : localEmbedBatch(input, config, signal);
+  const service = `${config.source === 'cloud' ? 'cloud' : config.apiBase} ${config.model}`;
+  const embeddings = await embedFitting(texts, service, (input) => untilAnswered(() => send(input), pausesMs, signal));
   const dim = embeddings[0]?.embedding.length ?? 0;
   return { embeddings, meta: { model: config.model, source: config.source, dim } };
+}
+
+async function untilAnswered<T>(send: () => Promise<T>, [pauseMs, ...later]: number[], signal?: AbortSignal) {
+  try {
+    return await send();
+  } catch (error) {
+    if (pauseMs === undefined || !isWithoutAnswer(error)) throw error;
+    await wait(pauseMs, undefined, { signal });
+    return untilAnswered(send, later, signal);
+  }
+}
+
+/** A time-out is none: the service may be at work, and would be asked for the same again. */
+function isWithoutAnswer(error: unknown): boolean {
+  const isUnsent = error instanceof TypeError && error.message === 'fetch failed';
+  return isUnsent && !/TIMED?_?OUT/.test(codeOf(causeOf(error)));
 }
 
 async function localEmbedBatch(input: string[], { model, apiBase, apiKey }: LocalConfig, signal?: AbortSignal) {
@@ -114,7 +132,8 @@ async function localEmbedBatch(input: string[], { model, apiBase, apiKey }: Loca
   if (response.ok) return readReply(response, input.length, 'Embedding API 返回格式异常');
   const answer = await response.text();
   // Some services repeat the key that they refuse, and this text reaches logs and models.
-  throw new Error(`Embedding API 请求失败 (${response.status}): ${hideSecrets(answer, [apiKey])}`);
+  const shown = hideSecrets(answer, [apiKey]);
+  throw new EmbeddingRefusal(response.status, `Embedding API 请求失败 (${response.status}): ${shown}`);
 }
 
 async function cloudEmbedBatch(input: string[], { model, token }: CloudConfig, signal?: AbortSignal) {
@@ -126,7 +145,10 @@ async function cloudEmbedBatch(input: string[], { model, token }: CloudConfig, s
   const response = await fetchWithCloudAuth(`${getCloudGatewayUrl()}/embeddings`, post(body, signal), '云端向量 401');
   if (response.ok) return readReply(response, input.length, '云端向量返回格式异常');
   const refusal = CLOUD_REFUSALS[response.status];
-  if (!refusal) throw new Error(`云端向量请求失败 (${response.status}): ${hideLogin(await response.text())}`);
+  if (!refusal) {
+    const shown = hideLogin(await response.text());
+    throw new EmbeddingRefusal(response.status, `云端向量请求失败 (${response.status}): ${shown}`);
+  }
   await response.body?.cancel();
   throw new EmbeddingUnavailableError(...refusal);
 }

@@ -130,17 +130,18 @@ function addManuals(): string {
   return id;
 }
 
-test('the question is looked up in the knowledge base together with what was said before', async () => {
-  for (const text of ['很早', '你好', '再说']) {
-    add('user', text);
-    add('assistant', `答${text}`);
+test('the question is looked up in the knowledge base together with the end of what was said before', async () => {
+  for (const answer of ['很早', '长'.repeat(3000), '答']) {
+    add('user', '再说');
+    add('assistant', answer);
   }
   add('user', '怎么关机');
   const history = readRecentMessages(conversation.id);
   add('assistant', '[上一轮已被新消息中断]');
   const context = await contextOf({ kb_category_ids: [addManuals()], kb_only: 1 }, undefined, history);
   const [base, chunks, only] = context.map(({ content }) => content);
-  expect(service.inputs()).toEqual([['Q: 你好\nA: 答你好\nQ: 再说\nA: 答再说\nQ: 怎么关机']]);
+  const sought = '\nQ: 再说\nA: 答\nQ: 怎么关机';
+  expect(service.inputs()).toEqual([['长'.repeat(2000 - sought.length) + sought]]);
   expect(base).toContain('- 分类「手册」(1 个就绪文档, 另 1 个待向量化): 说明书');
   expect(chunks).toContain('[1] (相关度 0.800, 来源: 说明书)\n按红键');
   expect(chunks).not.toContain('拔电源');

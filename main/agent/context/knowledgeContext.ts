@@ -11,6 +11,8 @@ import { DEFAULT_THRESHOLD, DEFAULT_TOP_K, searchHybrid } from '#main/knowledge/
 const KB_SUMMARY_DOCS_PER_CATEGORY = 20;
 /** Earlier messages that are put before the question, so that a follow-up finds what it refers to. */
 const QUERY_WINDOW = 4;
+/** The question stands at its end. */
+const QUERY_CHARACTERS = 2000;
 
 /** The inventory for the agent's description of itself. */
 export function describeKnowledge(categoryIds: string[]): string {
@@ -56,7 +58,8 @@ export async function retrieveKnowledge(
     const query = [...earlier.slice(-QUERY_WINDOW), { role: 'user', content: question }]
       .map(({ role, content }) => `${role === 'user' ? 'Q' : 'A'}: ${content}`)
       .join('\n');
-    const { embedding } = await embedText(earlier.length ? query : question, { signal });
+    const sought = (earlier.length ? query : question).slice(-QUERY_CHARACTERS);
+    const { embedding } = await embedText(sought, { signal });
     const ids = documents.map(({ id }) => id);
     const hits = await searchHybrid({ embedding, text: question }, ids);
     console.log(

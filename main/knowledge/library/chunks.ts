@@ -61,6 +61,17 @@ export function listChunksWithoutVector(documentId: string): ChunkInput[] {
     .all(documentId);
 }
 
+/** The text stays, and waits for new vectors. */
+export function removeVectors(documentId: string): void {
+  getDatabase()
+    .prepare(
+      `UPDATE vector_chunks SET embedding = NULL, embedding_model = '', embedding_dim = 0, embedding_source = ''
+       WHERE knowledge_base_id = ? AND embedding IS NOT NULL`,
+    )
+    .run(documentId);
+  forgetVectors([documentId]);
+}
+
 /** Row ids are given out again, so those that one removal has found must not be freed by another. */
 const inLine = oneAtATime();
 

@@ -23,6 +23,8 @@ import type { TextChunk } from './chunking';
 import { type Progress, progressOf } from './progress';
 
 const BATCH_SIZE = 20;
+/** A run outlasts a short break of the network. */
+export const PAUSES_MS = [1000, 5000];
 const MISSING = '知识文档不存在';
 
 interface DocumentRun {
@@ -152,7 +154,7 @@ async function embedChunks(run: DocumentRun, chunks: ChunkInput[], total: number
 
 async function withVectors(chunks: ChunkInput[], config: EmbeddingConfig): Promise<ChunkInput[]> {
   const texts = chunks.map(({ content }) => content);
-  const { embeddings, meta } = await embedBatch(texts, config);
+  const { embeddings, meta } = await embedBatch(texts, config, { pausesMs: PAUSES_MS });
   return embeddings.map(({ embedding, tokenCount }, index) => {
     const chunk = chunks[index] as ChunkInput;
     return { ...chunk, tokenCount: tokenCount || chunk.tokenCount, vector: { embedding, ...meta } };

@@ -111,15 +111,20 @@ test.each([
   expect(vectorize.checkModelMismatch().reason).toBe('consistent');
 });
 
-test('a document whose file cannot be found keeps what it has', async () => {
+test('a document whose file cannot be found gets new vectors for its stored text', async () => {
   for (const name of ['a.md', 'b.md']) add(name, name);
   await vectorize.all(window);
   renameSync(join(folder, 'a.md'), join(folder, 'away'));
   for (const run of [vectorize.resetCategory, vectorize.reembedAll]) {
-    expect(await run(window, category)).toEqual({ processed: 1, failed: 1 });
+    setSetting('vector_model', run.name);
+    expect(await run(window, category)).toEqual({ processed: 2, failed: 0 });
     expect([...states(), ...countChunkRows()]).toEqual(['ready 1', 'ready 1', 2, 2]);
-    expect(events().at(-1)?.message).toBe(`向量化失败: 找不到文件 ${join(folder, 'a.md')}`); // this stays on the page
+    expect(vectorize.checkModelMismatch().reason).toBe('consistent');
   }
+  rmSync(folder, { recursive: true });
+  service.answer = () => ({ status: 401 });
+  await vectorize.reembedAll(window);
+  expect(vectorize.checkModelMismatch().totalChunks).toBe(2);
 });
 
 test('a document that got no vector at all fails', async () => {

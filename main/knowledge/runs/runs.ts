@@ -7,11 +7,12 @@ import { getCloudToken, isOfCurrentLogin } from '#main/cloud/cloudLogin';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
 import { EmbeddingUnavailableError, embedBatch, getEmbeddingConfig } from '../embedding';
+import { removeVectors } from '../library/chunks';
 import { getKnowledgeBase, listDocumentIds, type Scope } from '../library/documents';
 import { FILES_AT_ONCE, statsOf } from '../library/folders';
 import { resetDocuments } from '../library/removal';
 import { listIncomplete } from '../statistics';
-import { runDocument } from './documentRun';
+import { PAUSES_MS, runDocument } from './documentRun';
 import { progressOf } from './progress';
 
 interface Run {
@@ -60,7 +61,7 @@ function runAnew(
     const { present, absent } = await splitByFile(ids);
     try {
       // The old vectors were paid for: they go only when the service has shown that it makes new ones.
-      if (present.length) await embedBatch(['test'], await writeBehindGate(getEmbeddingConfig));
+      if (ids.length) await embedBatch(['test'], await writeBehindGate(getEmbeddingConfig), { pausesMs: PAUSES_MS });
     } catch (error) {
       const failed = stopsWithoutService ? ids.slice(0, 1) : ids;
       for (const id of failed) progressOf(window, id).unavailable(error);
@@ -68,11 +69,12 @@ function runAnew(
     }
     if (run.hasLoginEnded()) return { processed: 0, failed: 0 };
     await resetDocuments(present);
+    for await (const [id = ''] of inBatches(absent, 1)) await writeBehindGate(() => removeVectors(id));
     return runEach([...present, ...absent], run, stopsWithoutService); // the page goes on showing what came last
   });
 }
 
-/** A document whose file cannot be found, as on an unplugged drive, keeps what it has. */
+/** A document whose file cannot be found, as on an unplugged drive, keeps its text. */
 async function splitByFile(ids: string[]): Promise<{ present: string[]; absent: string[] }> {
   const [present, absent]: [string[], string[]] = [[], []];
   for await (const batch of inBatches(ids, FILES_AT_ONCE)) {

@@ -12,6 +12,18 @@ test.each<Parameters<typeof findConfigError>[0] & { error?: string }>([
   expect(findConfigError(configuration)).toBe(error);
 });
 
+test('of several models the banner names one that is not in use', () => {
+  const group = { dim: 2, source: 'local', chunk_count: 1 };
+  const report = {
+    mismatch: true,
+    reason: 'multiple_models' as const,
+    current: { model: 'bge', source: 'local' as const },
+    legacy: ['bge', 'old'].map((model) => ({ ...group, model })),
+    totalChunks: 2,
+  };
+  expect(bannerFor(undefined, report)?.detail).toContain('旧数据使用 local / old (2 维)，当前生效 local / bge');
+});
+
 test('vectors of unknown origin are named so, unless nothing can be embedded at all', () => {
   const report = {
     mismatch: true,

@@ -59,7 +59,10 @@ export function bannerFor(configError?: ConfigError, report?: EmbeddingMismatchR
   return report?.mismatch ? { title: '向量模型已变更', detail: describeMismatch(report), kind: 'warning' } : undefined;
 }
 
-function describeMismatch({ legacy: [stored] = [], current }: EmbeddingMismatchReport): string {
+function describeMismatch({ legacy = [], current }: EmbeddingMismatchReport): string {
+  const isOther = ({ model, source }: { model: string; source: string }) =>
+    model !== current?.model || source !== current.source;
+  const stored = legacy.find(isOther) ?? legacy[0];
   if (!stored || !current) return '检测到向量模型变更，需重向量化后才能召回';
   const before = `${stored.source || '未知'} / ${stored.model || '旧版本未记录'}${stored.dim > 0 ? ` (${stored.dim} 维)` : ''}`;
   return `旧数据使用 ${before}，当前生效 ${current.source} / ${current.model}。向量空间不兼容，需重向量化后才能召回`;
