@@ -18,6 +18,9 @@ interface OpenOrder {
 /** Those that a dialog asks about itself */
 export const polledOrders = new Set<string>();
 
+/** The dialogs on screen, by their order. Each takes whatever is heard of it. */
+export const orderDialogs = new Map<string, (answer: PaymentOrder) => void>();
+
 const readOrders = () => (readStored(KEY) ?? []) as OpenOrder[];
 const currentUser = () => useCloudAuthStore().user?.id;
 
@@ -58,7 +61,12 @@ async function syncOpenOrders() {
   const account = useCloudAuthStore();
   const open = readOrders().filter(({ orderNo, userId }) => userId === currentUser() && !polledOrders.has(orderNo));
   const answers = await Promise.allSettled(open.map(({ orderNo }) => syncOrder(orderNo)));
-  if (!answers.some((answer) => answer.status === 'fulfilled' && answer.value.paid_at)) return;
+  const unseen = answers.filter((answer, index) => {
+    const dialog = orderDialogs.get(open[index]?.orderNo ?? '');
+    if (answer.status === 'fulfilled') dialog?.(answer.value);
+    return answer.status === 'fulfilled' && answer.value.paid_at && !dialog;
+  });
+  if (!unseen.length) return;
   tellPayment();
   await account.fetchCloudData();
 }

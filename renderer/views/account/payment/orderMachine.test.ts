@@ -4,6 +4,7 @@ import { type EffectScope, effectScope, ref } from 'vue';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
 import { openTestPage } from '#shell/testing';
+import { followOpenOrders } from './openOrders';
 import { type OrderMachine, useOrderMachine } from './orderMachine';
 
 const PAID = { status: 'paid', paid_at: '2026-01-01T00:00:00Z' };
@@ -215,6 +216,25 @@ test('the fifth failed poll in a row stops the polling alone, and a refresh take
   await answer('A', PENDING);
   await pass(2000);
   expect([asked(), machine.tip]).toEqual([['A'], '']);
+});
+
+test('a payment that is found behind the dialog is shown in it, also after its polls and a cancel', async () => {
+  const account = useCloudAuthStore();
+  scope.run(followOpenOrders);
+  useSiteConfigStore().payment = { wechat: false, tianque: true };
+  await show(true);
+  await answer('tianque', order('A'));
+  for (let polls = 1; polls <= 5; polls++) {
+    await pass(2000);
+    await fail('A/tianque-sync');
+  }
+  await run(machine.cancel);
+  await pass(10_000);
+  expect([machine.order?.status, asked()]).toEqual(['closed', ['A/tianque-sync']]);
+  await answer('A/tianque-sync', PAID);
+  expect([machine.order?.status, onPaid.mock.calls.length]).toEqual(['paid', 1]);
+  account.isLoggedIn = false;
+  await pass(10_000);
 });
 
 test('a cancel that fails leaves the order open', async () => {

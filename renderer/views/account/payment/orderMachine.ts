@@ -22,7 +22,7 @@ import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useSiteConfigStore } from '#shell/stores/siteConfig';
 import { CHANNELS, type Channel } from './channels';
 import { useCountdown } from './countdown';
-import { polledOrders, tellPayment } from './openOrders';
+import { orderDialogs, polledOrders, tellPayment } from './openOrders';
 
 const POLL_MS = 2000;
 const CLOSE_MS = 2500;
@@ -159,12 +159,15 @@ export function useOrderMachine({ visible, purchase, onPaid }: OrderOptions) {
   }
 
   /** Whoever asked: once the cloud answers again, an order that is still open is polled again. */
-  async function query(orderNo: string) {
-    const answer = await channel.value.query(orderNo);
+  function takeAnswer(orderNo: string, answer: PaymentOrder) {
     applyUpdate(orderNo, answer);
     if (!isPending(orderNo)) return;
     Object.assign(shown, { failedPolls: 0, tip: '' });
     if (!polling.isActive.value) polling.resume();
+  }
+
+  async function query(orderNo: string) {
+    takeAnswer(orderNo, await channel.value.query(orderNo));
   }
 
   function poll() {
@@ -227,6 +230,12 @@ export function useOrderMachine({ visible, purchase, onPaid }: OrderOptions) {
     if (!orderNo) return;
     polledOrders.add(orderNo);
     onCleanup(() => polledOrders.delete(orderNo));
+  });
+  watchEffect((onCleanup) => {
+    const orderNo = shown.order?.order_no;
+    if (!orderNo) return;
+    orderDialogs.set(orderNo, (answer) => takeAnswer(orderNo, answer));
+    onCleanup(() => orderDialogs.delete(orderNo));
   });
   watch(visible, (isVisible) => (isVisible ? ensureOrder() : clear()), { immediate: true });
   onScopeDispose(clear);
