@@ -79,6 +79,11 @@ export function codeOf(error: unknown): string {
   return String(code ?? errno ?? '');
 }
 
+/** Whether a request failed before any answer began */
+export function isUnanswered(error: unknown): boolean {
+  return error instanceof TypeError && error.message === 'fetch failed';
+}
+
 /** The client says only "fetch failed" or "terminated"; this adds the code and the reason that lie in the cause. */
 export function describeFetchError(error: unknown): string {
   if (!(error instanceof Error)) return 'unknown fetch error';

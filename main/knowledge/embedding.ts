@@ -17,7 +17,15 @@ import {
   isOfCurrentLogin,
 } from '#main/cloud/cloudLogin';
 import { causeOf } from '#main/core/abort';
-import { bearerHeader, codeOf, hideSecrets, type RequestOptions, type Response, sendRequest } from '#main/core/http';
+import {
+  bearerHeader,
+  codeOf,
+  hideSecrets,
+  isUnanswered,
+  type RequestOptions,
+  type Response,
+  sendRequest,
+} from '#main/core/http';
 import { getSetting } from '#main/core/store/settings';
 import { type Embedding, EmbeddingRefusal, embedFitting } from './fittingTexts';
 
@@ -121,8 +129,7 @@ async function untilAnswered<T>(send: () => Promise<T>, [pauseMs, ...later]: num
 
 /** A time-out is none: the service may be at work, and would be asked for the same again. */
 function isWithoutAnswer(error: unknown): boolean {
-  const isUnsent = error instanceof TypeError && error.message === 'fetch failed';
-  return isUnsent && !/TIMED?_?OUT/.test(codeOf(causeOf(error)));
+  return isUnanswered(error) && !/TIMED?_?OUT/.test(codeOf(causeOf(error)));
 }
 
 async function localEmbedBatch(input: string[], { model, apiBase, apiKey }: LocalConfig, signal?: AbortSignal) {

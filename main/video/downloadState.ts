@@ -1,7 +1,7 @@
 // Rules about the way of a video from the cloud to the disk.
 import type { VideoDownloadStatus, VideoGeneration } from '#common/records/videoGeneration';
 
-/** After so many failures only the user tries again. */
+/** After the storage has failed so often only the user tries again. */
 export const MAX_ATTEMPTS = 5;
 
 export const EXPIRED = '云端视频已超过有效期，无法自动保存';

@@ -163,12 +163,14 @@ export function expireUnsaved(reason: string): void {
     .run({ reason, now: new Date().toISOString() });
 }
 
-export function selectWaitingForSave(limit: number): VideoGeneration[] {
+/** The newest first, and those that were tried already last, in the order of their ids in `tried`. */
+export function selectWaitingForSave(limit: number, tried: string[]): VideoGeneration[] {
   return select(
     `status = 'completed' AND is_deleted = 0 AND (remote_url <> '' OR storage_url <> '')
      AND download_status IN ('pending', 'failed') AND download_attempts < ${MAX_ATTEMPTS}
      AND (remote_expires_at = '' OR remote_expires_at > :now)
-     ORDER BY completed_at DESC, rowid DESC LIMIT :limit`,
-    { limit, now: new Date().toISOString() },
+     ORDER BY coalesce((SELECT key FROM json_each(:tried) WHERE value = video_generations.id), -1),
+       completed_at DESC, rowid DESC LIMIT :limit`,
+    { limit, now: new Date().toISOString(), tried: JSON.stringify(tried) },
   );
 }

@@ -166,6 +166,15 @@ describe('saving without a click', () => {
     expect((await videos.save('broken')).item?.download_attempts).toBe(6);
   });
 
+  test('goes on however long the storage cannot be reached, and takes other videos in between', async () => {
+    for (const id of ['x', 'y']) store(id, 'http://127.0.0.1:1/v');
+    store('older', '/v', { completed_at: hoursAgo(2) });
+    const reports = [];
+    for (let pass = 0; pass < 7; pass += 1) reports.push(await videos.runPendingDownloads());
+    expect(reports.map(({ downloaded }) => downloaded)).toEqual([0, 1, 0, 0, 0, 0, 0]);
+    expect(reports.at(-1)).toEqual({ attempted: 2, downloaded: 0, failed: 2 });
+  });
+
   test('rests while files are moved, and then takes up what it had to break off', async () => {
     await startHeldSave('a');
     expect(await videos.runPendingDownloads()).toMatchObject({ attempted: 0 }); // a running transfer is not stale

@@ -1,6 +1,7 @@
 // Saves the video of a record into the library, for the user and for the scheduler alike.
 import { statSync } from 'node:fs';
 import type { VideoGeneration, VideoSaveResult } from '#common/records/videoGeneration';
+import { isUnanswered } from '#main/core/http';
 import { pushToAllWindows } from '#main/core/windows';
 import { getAbsolutePath } from '#main/files/paths';
 import { removeSavedFile } from '#main/files/removal';
@@ -57,7 +58,10 @@ function notePresentFile(record: VideoGeneration): VideoGeneration {
 }
 
 async function transfer(started: VideoGeneration, signal: AbortSignal): Promise<VideoSaveResult> {
-  const outcome = await downloadUrlToLibrary(started, signal).catch((error) => ({ reason: reasonOf(error) }));
+  const outcome = await downloadUrlToLibrary(started, signal).catch((error) => ({
+    reason: reasonOf(error),
+    attempts: isUnanswered(error) ? 0 : 1, // without a network none is used up
+  }));
   const record = getGeneration(started.id); // meanwhile it may have been reported again, or deleted
   if ('local_path' in outcome) {
     if (!record) {
@@ -72,7 +76,7 @@ async function transfer(started: VideoGeneration, signal: AbortSignal): Promise<
   const noted = change(record, {
     download_status: 'failed',
     download_error: outcome.reason.slice(0, LONGEST_ERROR),
-    download_attempts: record.download_attempts + 1,
+    download_attempts: record.download_attempts + outcome.attempts,
   });
   return failed(noted, outcome.reason);
 }

@@ -14,6 +14,8 @@ const PASS_INTERVAL_MS = 5 * 60_000;
 const SAVES_PER_PASS = 2;
 const MOST_SAVES_PER_PASS = 5;
 
+/** What passes have tried, the last at the end: videos that cannot be reached don't hold the places of others. */
+const tried = new Set<string>();
 const queued = new Map<string, NodeJS.Timeout>();
 let passTimers: NodeJS.Timeout[] = [];
 
@@ -36,17 +38,19 @@ function recoverStaleDownloads(): void {
   }
 }
 
-/** One pass: corrects the stored states, then saves the newest waiting videos one after another. */
+/** One pass: corrects the stored states, then saves a few waiting videos one after another. */
 export function runPendingDownloads(limit = SAVES_PER_PASS): Promise<PendingDownloadReport> {
   return runTransfer(async (signal) => {
     recoverStaleDownloads();
     refreshLocalFileStatuses();
     expireUnsaved(EXPIRED);
     const count = clamp(Math.trunc(Number(limit) || SAVES_PER_PASS), 1, MOST_SAVES_PER_PASS);
-    const waiting = selectWaitingForSave(count);
+    const waiting = selectWaitingForSave(count, [...tried]);
     const report = { attempted: waiting.length, downloaded: 0, failed: 0 };
     for (const { id, local_exists } of waiting) {
       if (signal.aborted) break;
+      tried.delete(id);
+      tried.add(id);
       // A file that has come back is only noted, so that its record takes no place in later passes.
       const { success } = await saveGenerationVideo(id);
       if (!local_exists) report[success ? 'downloaded' : 'failed'] += 1;
