@@ -4,6 +4,8 @@ import { listOf, membersOf, textOf } from '#common/loose';
 import { describeFetchError, type RequestOptions } from '#main/core/http';
 import { cloudUrl, fetchWithCloudAuth } from './cloudLogin';
 
+const NO_CONTENT = 204;
+
 export interface Answer {
   status: number;
   ok: boolean;
@@ -15,14 +17,18 @@ export async function toResult(action: () => Promise<CloudActionResult>): Promis
   return action().catch((error: Error) => ({ ok: false, error: error.message }));
 }
 
-/** `reason` is what the windows are told when the login turns out to have ended. */
+/**
+ * `reason` is what the windows are told when the login turns out to have ended. A success without JSON is somebody
+ * else's, such as the login page of a hotel's network.
+ */
 export async function askCloud(path: string, options: RequestOptions, reason: string): Promise<Answer> {
-  try {
-    const response = await fetchWithCloudAuth(cloudUrl(path), options, reason);
-    return { status: response.status, ok: response.ok, data: membersOf(await response.json().catch(() => null)) };
-  } catch (cause) {
+  const response = await fetchWithCloudAuth(cloudUrl(path), options, reason).catch((cause) => {
     throw new Error(`网络请求失败：${describeFetchError(cause) || '未知错误'}`, { cause });
-  }
+  });
+  const { status, ok } = response;
+  const data = await response.json().catch(() => undefined);
+  if (ok && data === undefined && status !== NO_CONTENT) throw new Error('服务器返回了无效的响应');
+  return { status, ok, data: membersOf(data) };
 }
 
 /** Why the login, the right or the fields were refused; nothing for any other answer. */

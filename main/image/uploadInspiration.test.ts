@@ -43,7 +43,7 @@ process.env.TRELLISK_CLOUD = web.url;
 beforeEach(() => {
   setCloudToken('good');
   forms = [];
-  answer = { status: 200 };
+  answer = { status: 200, body: {} };
 });
 afterAll(() => web.stop());
 

@@ -144,6 +144,7 @@ test.each([
   [422, { details: { title: ['标题过长'] } }, '标题过长', ''],
   [422, { error: 'x' }, '参数校验失败', ''],
   [502, 'Bad gateway', 'HTTP 502', ''],
+  [200, undefined, '服务器返回了无效的响应', ''], // of a network that answers in the cloud's place
 ])('a submission answered with %i %j says %s', async (status, body, error, state) => {
   const { id } = await create();
   answers = [[status, body]];
@@ -161,7 +162,7 @@ test('states are asked for a hundred at most, and a withdrawal keeps the cloud i
   };
   answers = [
     [200, { items: [{ local_template_id: 'gone' }, rejected] }],
-    [200, { ok: true }],
+    [204, undefined],
   ];
   expect(await templates.syncSubmissionStatus([' '])).toEqual({ ok: true, items: [] });
   await templates.syncSubmissionStatus([id, id, ...Array.from({ length: 150 }, (_, index) => String(index))]);
