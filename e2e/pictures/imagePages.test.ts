@@ -151,6 +151,8 @@ test('a batch starts with the same model, tells where a lost picture lies, and t
   await button('重试').click();
   await button('重试', dialog('重试当前任务')).click();
   await expect.poll(done, PATIENT).toBe(3);
+  await button('开始生成 (3 张)').click();
+  await page.getByText('全部已完成。要重新生成，请移除图片后再次添加').waitFor();
 });
 
 test('a creation is found by its prompt, shared with its references, and taken back into the form', async () => {
@@ -239,6 +241,24 @@ test('a selection reaches across pages among the creations, and not in the histo
   await page.getByText('3 项已选').waitFor();
   await button('删除所选').click();
   await expect.poll(() => cards().count(), PATIENT).toBe(25);
+});
+
+test('what waits in a running batch keeps its model, whatever another page chooses meanwhile', async () => {
+  running.application.answerDialogs(photos);
+  await openAddress(page, '/batch-gen');
+  await button('清空全部').click();
+  await button('添加参考图').click();
+  await button('开始生成 (3 张)').waitFor();
+  const slowly = { pass: true, delay_ms: 3000 };
+  await running.cloud.control('POST /rules', { match: { path: '*/images/edits' }, times: 2, then: slowly });
+  await button('开始生成 (3 张)').click();
+  await openAddress(page, '/image-gen');
+  await choose('生图模型：模型', /GPT Image 2/);
+  await openAddress(page, '/batch-gen');
+  await expect.poll(() => page.getByText('完成', { exact: true }).count(), PATIENT).toBe(3);
+  expect(JSON.stringify(await lastSent('*/images/edits'))).toContain('gpt-image-1');
+  await openAddress(page, '/image-gen');
+  await choose('生图模型：模型', /GPT Image 1/);
 });
 
 test('what the balance cannot pay for is held back, and without the right nothing speaks of sharing', async () => {

@@ -1,4 +1,5 @@
-import { onBeforeUnmount, onMounted, type Ref, watch, watchEffect } from 'vue';
+import { until } from '@vueuse/core';
+import { onBeforeUnmount, onMounted, type Ref, ref, watch, watchEffect } from 'vue';
 import { isCloudProvider } from '#common/cloud/modelKey';
 import { loadModelChoices, storedModel, storeModel } from '#shell/models/chosenModel';
 import { storeSetting } from '#shell/storage';
@@ -49,6 +50,8 @@ function dropForbiddenServices(form: ModelChoices) {
 interface FormPage {
   form: ModelChoices;
   tier: Ref<string>;
+  /** While it is true, what is under way is ordered by the form, which then takes nothing from elsewhere. */
+  isRunning?: Ref<boolean>;
   /** What the page loads for itself, beside models and presets */
   load?: () => Promise<unknown>;
   /** Takes what another page has left. After a failed load that stays there for the next opening. */
@@ -56,7 +59,7 @@ interface FormPage {
 }
 
 /** How "AI 生图" and "批量生图" open and close. */
-export function useFormPage({ form, tier, load, takeOver }: FormPage) {
+export function useFormPage({ form, tier, isRunning = ref(false), load, takeOver }: FormPage) {
   const generations = useImageGenStore();
   const presets = usePromptPresetStore();
   const applyStored = useStoredChoices(form, tier);
@@ -68,8 +71,9 @@ export function useFormPage({ form, tier, load, takeOver }: FormPage) {
     await Promise.all([load?.(), loadModelChoices(), presets.fetchAll('image_gen')]);
     const settings = await api.settings.invoke('getAll');
     if (!isShown) return;
-    applyStored(settings);
-    takeOver();
+    if (isRunning.value) await until(isRunning).toBe(false);
+    else applyStored(settings);
+    if (isShown) takeOver();
   }
 
   // Not in setup: that runs before the other form page has ended the subscription which both use.

@@ -5,6 +5,7 @@ import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
 import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import { severalAtATime } from '#common/queues';
 import { currentLogin } from '#shell/cloud/token';
+import { showToast } from '#shell/controls/overlays/toast';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import { useImageGenStore } from './imageGen';
 import { newModelChoices } from './modelChoices';
@@ -122,7 +123,9 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
   /** Runs what is unfinished. Tasks that are added meanwhile wait for the next start. */
   async function startAll() {
     if (!canStart.value) return;
-    await run(tasks.value.filter((task) => !isDone(task)));
+    const unfinished = tasks.value.filter((task) => !isDone(task));
+    if (!unfinished.length) return showToast('全部已完成。要重新生成，请移除图片后再次添加');
+    await run(unfinished);
     if (tasks.value.some(isDone)) rememberModel();
   }
 
