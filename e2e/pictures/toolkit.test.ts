@@ -13,7 +13,7 @@ const [RED, GREEN, BLUE, WHITE, BLACK, CLEAR] = ['1001', '0101', '0011', '1111',
 let running: SignedIn;
 let page: Page;
 let toolkit: ReturnType<typeof driveToolkit>;
-const files = { phone: '', cutout: '', sticker: '', wide: '', noise: '', broken: '' };
+const files = { phone: '', cutout: '', sticker: '', wide: '', noise: '', page: '', broken: '' };
 
 const plain = (width: number, height: number, background: string) => plainPicture(width, height, background, 4);
 
@@ -42,6 +42,7 @@ beforeAll(async () => {
   files.cutout = await write('cutout.png', (await halves(200, 100, 'lime', '#0000')).png());
   files.sticker = await write('sticker.webp', (await halves(200, 100, 'blue', '#0000')).webp({ lossless: true }));
   files.wide = await write('wide.jpg', plain(5000, 250, 'lime').jpeg());
+  files.page = await write('detail page.png', plain(790, 16000, 'lime').png());
   files.noise = await write('noise.png', grainyPicture(500, 350, 60).png());
   files.broken = await write('broken.jpg');
 });
@@ -199,9 +200,14 @@ test('slices follow the lines, and together are the picture', async () => {
   await toolkit.click('2×2');
   expect((await described(await toolkit.save()))[1]).toBe(`切图_cutout_r1c2.png png 100×50 ${CLEAR}`);
 
-  await toolkit.click('更换图片');
-  await toolkit.choose([files.noise]);
-  await page.getByText('500 × 350').waitFor();
+  for (const [file, size] of [
+    [files.page, '790 × 16000'],
+    [files.noise, '500 × 350'],
+  ] as const) {
+    await toolkit.click('更换图片');
+    await toolkit.choose([file]);
+    await page.getByText(size).waitFor();
+  }
   await toolkit.click('自由');
   await toolkit.click('添加竖线');
   const line = (name: string) => page.getByRole('slider', { name });

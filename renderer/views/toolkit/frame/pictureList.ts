@@ -1,9 +1,9 @@
 import { shallowReactive } from 'vue';
 import { showToast } from '#shell/controls/overlays/toast';
 import { readPicture } from '#shell/pictures/images';
-import type { Limits } from '#shell/pictures/surface';
 import { useHandoffStore } from '#shell/stores/handoff';
 import type { Source } from '../painting/scene';
+import type { ToolLimits } from '../painting/toolkit.worker';
 import { inWorker, mapSeveral } from '../painting/work';
 
 export interface Picture extends Source {
@@ -19,7 +19,7 @@ export interface Picture extends Source {
 
 let lastId = 0;
 
-async function loadPicture(path: string, limits: Limits): Promise<Picture | undefined> {
+async function loadPicture(path: string, limits: ToolLimits): Promise<Picture | undefined> {
   try {
     const { source, ...file } = await readPicture(path, limits.maxSize);
     return { id: ++lastId, ...file, ...(await inWorker('load', source, file.ext === 'png', limits)) };
@@ -30,7 +30,7 @@ async function loadPicture(path: string, limits: Limits): Promise<Picture | unde
 }
 
 /** The pictures of one visit to a tool, beginning with those that were handed over. A `single` one is replaced by the next. */
-export function usePictureList(limits: Limits, { single = false } = {}) {
+export function usePictureList(limits: ToolLimits, { single = false } = {}) {
   const list = shallowReactive({
     single,
     /** Replaced, never changed: whoever holds it has the list as it was. */

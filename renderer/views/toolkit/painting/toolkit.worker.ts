@@ -21,10 +21,16 @@ export interface Encoding {
 
 const startsAsJpeg = async (file: Blob) => new DataView(await file.slice(0, 2).arrayBuffer()).getUint16(0) === 0xffd8;
 
+export interface ToolLimits extends Limits {
+  /** A picture of no more pixels keeps its size, however long it is. */
+  keptPixels?: number;
+}
+
 /** Only a PNG keeps its transparency. A file that needs neither scaling nor white beneath it is kept as it is. */
-function load(source: Blob | ImageBitmap, isPng: boolean, { maxSize, quality }: Limits) {
+function load(source: Blob | ImageBitmap, isPng: boolean, { maxSize, quality, keptPixels = 0 }: ToolLimits) {
   return withDecoded(source, async (picture) => {
-    const size = fitWithin(picture, maxSize);
+    const isKept = picture.width * picture.height <= keptPixels;
+    const size = fitWithin(picture, isKept ? Infinity : maxSize);
     const background = isPng ? undefined : '#fff';
     const fits = size.width === picture.width && size.height === picture.height;
     const isUsable = source instanceof Blob && fits && (isPng || (await startsAsJpeg(source)));
