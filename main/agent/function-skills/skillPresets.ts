@@ -29,14 +29,14 @@ const time = now.toLocaleString('zh-CN', { timeZone: timezone, dateStyle: 'full'
 return { time, timezone, timestamp: now.toISOString() };
 `;
 
-const fetchWebpage = String.raw`
+const webpageScript = (body: string) => String.raw`
 const response = await fetch(args.url, {
   headers: { 'User-Agent': 'Mozilla/5.0 Trellisk/1.0' },
   signal: AbortSignal.timeout(10000),
 });
 if (!response.ok) return { error: 'HTTP ' + response.status };
 
-const text = (await response.text())
+const text = (await ${body})
   .replace(/<(script|style)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, '')
   .replace(/<[^>]*>/g, ' ')
   .replace(/\s+/g, ' ')
@@ -44,6 +44,27 @@ const text = (await response.text())
 const limit = args.max_length || 5000;
 return { url: args.url, content: text.slice(0, limit), truncated: text.length > limit };
 `;
+
+const fetchWebpage = String.raw`${webpageScript('readPage()')}
+async function readPage() {
+  const bytes = await response.arrayBuffer();
+  const beginning = new TextDecoder('latin1').decode(bytes.slice(0, 4096));
+  const [, charset] =
+    /charset\s*=\s*["']?([\w-]+)/i.exec(response.headers.get('content-type')) ||
+    /<meta\b[^>]*charset\s*=\s*["']?([\w-]+)/i.exec(beginning) ||
+    [];
+  try {
+    return new TextDecoder(charset).decode(bytes);
+  } catch {
+    return new TextDecoder().decode(bytes); // the name is unknown
+  }
+}
+`;
+
+/** What earlier versions have stored. Where the user has not changed it, the present one takes its place. */
+export const formerImplementations: Record<string, string> = {
+  builtin_fetch_webpage: webpageScript('response.text()').trim(),
+};
 
 const jsonTool = `
 let data;

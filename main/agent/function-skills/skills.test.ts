@@ -5,6 +5,7 @@ import { startServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { skillOperations } from '../operations';
 import { executeSkillSandbox } from './scriptRunner';
+import { formerImplementations } from './skillPresets';
 import {
   createSkill,
   deleteSkill,
@@ -52,10 +53,15 @@ describe('records', () => {
     const broken = createSkill(skill('broken'));
     getDatabase().prepare("UPDATE skills SET function_def = '{' WHERE id = ?").run(broken.id);
     getDatabase().exec("UPDATE skills SET is_builtin = 0, name = 'mine' WHERE id = 'builtin_text_tool'");
+    const webpage = getSkill('builtin_fetch_webpage')?.implementation;
+    updateSkill('builtin_fetch_webpage', { implementation: formerImplementations.builtin_fetch_webpage });
+    updateSkill('builtin_random_generator', { implementation: 'return 4' });
     closeDatabase();
     expect(getSkill('builtin_calculator')).toBeNull();
     expect(getSkill('builtin_json_tool')).toMatchObject({ enabled: true, is_builtin: true });
     expect(getSkill('builtin_text_tool')).toMatchObject({ is_builtin: true, name: 'mine' });
+    expect(getSkill('builtin_fetch_webpage')?.implementation).toBe(webpage); // an older version's
+    expect(getSkill('builtin_random_generator')?.implementation).toBe('return 4');
     expect(findSkillByFunctionName('calculator')?.id).toBe(own.id);
     expect(getSkill(broken.id)?.function_def).toEqual({});
   });
@@ -143,6 +149,18 @@ describe('built-in skills', () => {
     expect(await run('fetch_webpage', { url })).toEqual({ url, content: '标题 正文 text', truncated: false });
     expect(await run('fetch_webpage', { url, max_length: 2 })).toEqual({ url, content: '标题', truncated: true });
     expect(await run('fetch_webpage', { url: `${url}x` })).toEqual({ error: 'HTTP 404' });
+    server.stop();
+  });
+
+  test.each([
+    { why: 'its answer', type: 'text/html; charset=GBK', head: '' },
+    { why: 'the page itself', type: 'text/html', head: '<script charset="utf-8"></script><meta charset="gb2312">' },
+  ])('a page in the encoding that $why names is read', async ({ type, head }) => {
+    const server = await startServer((_, response) => {
+      response.setHeader('Content-Type', type);
+      response.end(Buffer.concat([Buffer.from(head), Buffer.from('d6d0cec4', 'hex')]));
+    });
+    expect(await run('fetch_webpage', { url: server.url })).toMatchObject({ content: '中文' });
     server.stop();
   });
 });

@@ -6,7 +6,7 @@ import type { Skill, SkillExportEntry, SkillImportResult, SkillInput, SkillUpdat
 import { parseColumn, toFlag } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
 import { removeFromAgents } from '#main/records/agentLists';
-import { skillPresets } from './skillPresets';
+import { formerImplementations, skillPresets } from './skillPresets';
 
 class BuiltinSkillProtectedError extends Error {
   override name = 'BuiltinSkillProtectedError';
@@ -108,12 +108,13 @@ export function deleteSkill(id: string): boolean {
   return true;
 }
 
-/** Adds built-in skills that are missing, unless the user has a skill of the same function name. */
+/** Adds built-in skills that are missing, unless the user has a skill of the same function name, and renews old ones. */
 export function seedBuiltinSkillPresets(): void {
   const database = getDatabase();
   const markBuiltin = database.prepare(
     "UPDATE skills SET is_builtin = 1, source = 'builtin' WHERE id = ? AND is_builtin = 0",
   );
+  const renew = database.prepare('UPDATE skills SET implementation = ? WHERE id = ? AND implementation = ?');
   const insert = database.prepare(
     `INSERT INTO skills
       (id, name, description, function_def, implementation, source, is_builtin, created_at)
@@ -123,9 +124,12 @@ export function seedBuiltinSkillPresets(): void {
   database.transaction(() => {
     // backwards, since of two skills with the same time the later one is listed first
     for (const { id, name, description, function_def, implementation } of skillPresets.toReversed()) {
-      if (getSkill(id)) markBuiltin.run(id);
-      else if (!findSkillByFunctionName(function_def.name ?? ''))
+      if (getSkill(id)) {
+        markBuiltin.run(id);
+        renew.run(implementation, id, formerImplementations[id]);
+      } else if (!findSkillByFunctionName(function_def.name ?? '')) {
         insert.run(id, name, description, JSON.stringify(function_def), implementation, now);
+      }
     }
   })();
 }
