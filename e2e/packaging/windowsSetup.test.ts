@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { noProcessLeft, root, waitFor } from '../application';
@@ -81,10 +81,20 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
     expect(await runTask('relaunch')).toEqual({ tabSecret: 'handed over' });
   });
 
+  test('an update that is killed while it unpacks leaves the installed version', async () => {
+    const coming = `${APP_ID}~coming`;
+    const killed = wine.run(setup, '/S');
+    await waitFor(() => existsSync(installed('..', coming, 'package.json')), 'the update to unpack', 120_000);
+    await wine.run('taskkill', '/F', '/IM', basename(setup));
+    await killed;
+    expect(readdirSync(installed('..')).sort()).toEqual([APP_ID, coming]);
+    expect(existsSync(installed('task.js'))).toBe(true);
+  });
+
   test('a running version that does not end is left as it is', async () => {
     const pid = await runTask('hang');
     expect((await wine.run(setup, '/S')).code).toBe(2);
-    expect(existsSync(installed('task.js'))).toBe(true);
+    expect([readdirSync(installed('..')), existsSync(installed('task.js'))]).toEqual([[APP_ID], true]);
     await wine.run('taskkill', '/F', '/PID', String(pid));
   });
 

@@ -5,7 +5,9 @@ SetCompressor /SOLID ${COMPRESSION}
 !include LogicLib.nsh
 
 !define FOLDER "$LOCALAPPDATA\Programs\${APP_ID}"
-; Where the version before waits until the new one is whole. No application id holds a "~".
+; Where a version is unpacked, and where the one before waits until the new one has its place. No application id holds
+; a "~". What a setup leaves there that was cut off goes with the next one.
+!define COMING "${FOLDER}~coming"
 !define FORMER "${FOLDER}~former"
 !define START "$INSTDIR\${EXECUTABLE}.exe"
 !define UNINSTALLER "$INSTDIR\Uninstall ${EXECUTABLE}.exe"
@@ -27,8 +29,6 @@ Page instfiles
 UninstPage uninstConfirm
 UninstPage instfiles
 
-Var IsReplacing
-
 !macro GiveUp reason
   MessageBox MB_ICONEXCLAMATION "${reason}" /SD IDOK
   SetErrorLevel 2
@@ -47,7 +47,30 @@ Var IsReplacing
   SetOutPath $TEMP
 !macroend
 
-; Ends the installed version and moves it aside, in one step that either works or changes nothing.
+; Gives a version's folder another name, in one step that either works or changes nothing. A program that still runs
+; holds it, and so does whoever looks through new files.
+!macro Move from to
+  StrCpy $1 0
+  ${Do}
+    ClearErrors
+    ${If} ${FileExists} "${from}\${NODE}"
+      FileOpen $0 "${from}\${NODE}" a ; a program that runs cannot be opened for writing
+      FileClose $0
+    ${EndIf}
+    ${IfNot} ${Errors}
+      Rename "${from}" "${to}"
+      ${IfNotThen} ${Errors} ${|} ${Break} ${|}
+    ${EndIf}
+    IntOp $1 $1 + 1
+    ${If} $1 >= ${LETS_GO_WITHIN_TRIES}
+      Rename "${FORMER}" $INSTDIR
+      RMDir /r "${COMING}"
+      !insertmacro GiveUp "${PRODUCT_NAME} 仍在运行，或它的文件正被占用，因此没有做任何更改。$\n请退出它或重启电脑后再试。"
+    ${EndIf}
+    Sleep ${TRY_EVERY_MS}
+  ${Loop}
+!macroend
+
 !macro MoveInstalledAside
   ${If} ${FileExists} "$INSTDIR\*.*"
     DetailPrint "正在退出 ${PRODUCT_NAME}…"
@@ -55,23 +78,7 @@ Var IsReplacing
     nsExec::Exec /TIMEOUT=${QUITS_WITHIN_MS} '"$INSTDIR\${NODE}" "$INSTDIR\${ENTRY}" --quit'
     Pop $0
     RMDir /r "${FORMER}"
-    StrCpy $1 0
-    ${Do}
-      ClearErrors
-      ${If} ${FileExists} "$INSTDIR\${NODE}"
-        FileOpen $0 "$INSTDIR\${NODE}" a ; a program that runs cannot be opened for writing
-        FileClose $0
-      ${EndIf}
-      ${IfNot} ${Errors}
-        Rename $INSTDIR "${FORMER}"
-        ${IfNotThen} ${Errors} ${|} ${Break} ${|}
-      ${EndIf}
-      IntOp $1 $1 + 1
-      ${If} $1 >= ${LETS_GO_WITHIN_TRIES}
-        !insertmacro GiveUp "${PRODUCT_NAME} 仍在运行，或它的文件正被占用，因此没有做任何更改。$\n请退出它或重启电脑后再试。"
-      ${EndIf}
-      Sleep ${TRY_EVERY_MS}
-    ${Loop}
+    !insertmacro Move $INSTDIR "${FORMER}"
     SetDetailsPrint both
   ${EndIf}
 !macroend
@@ -88,17 +95,19 @@ Function .onInit
 FunctionEnd
 
 Section
-  !insertmacro MoveInstalledAside
-  StrCpy $IsReplacing yes
   DetailPrint "正在安装 ${PRODUCT_NAME}…"
   SetDetailsPrint none
+  RMDir /r "${COMING}"
+  StrCpy $INSTDIR "${COMING}"
   SetOutPath $INSTDIR
   File /r application\*
   WriteUninstaller "${UNINSTALLER}"
-  File "/oname=${START}" start.exe ; last, so that nobody starts half an application
-  StrCpy $IsReplacing no
+  File "/oname=${START}" start.exe
+  StrCpy $INSTDIR "${FOLDER}"
+  SetOutPath $PROFILE ; the working folder cannot be renamed
+  !insertmacro MoveInstalledAside
+  !insertmacro Move "${COMING}" $INSTDIR
 
-  SetOutPath $PROFILE
   !insertmacro DeleteShortcuts
   CreateDirectory $SMPROGRAMS
   CreateShortcut "$SMPROGRAMS\${SHORTCUT}.lnk" "${START}"
@@ -122,13 +131,10 @@ Section
   ${EndIf}
 SectionEnd
 
-; A full disk, for instance: the version before comes back.
+; A full disk, for instance
 Function .onInstFailed
-  ${If} $IsReplacing == yes
-    SetOutPath $TEMP
-    RMDir /r $INSTDIR
-    Rename "${FORMER}" $INSTDIR
-  ${EndIf}
+  SetOutPath $TEMP
+  RMDir /r "${COMING}"
 FunctionEnd
 
 Function un.onInit
@@ -139,5 +145,6 @@ Section Uninstall
   !insertmacro MoveInstalledAside
   !insertmacro DeleteShortcuts
   RMDir /r "${FORMER}"
+  RMDir /r "${COMING}"
   DeleteRegKey HKCU "${REGISTERED}"
 SectionEnd
