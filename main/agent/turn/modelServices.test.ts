@@ -10,6 +10,7 @@ import { CHAT_KINDS, chatKind } from '#main/testing/chatKinds';
 import { startServiceKind } from '#main/testing/serviceKind';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
+import { upsertSummary } from '../context/summaries';
 import { sendMessage } from './chatTurn';
 
 useTemporaryUserData();
@@ -36,9 +37,12 @@ test.each(CHAT_KINDS)('a whole conversation with %s', async (name) => {
       content,
       attachments: pictures.map((data) => ({ name: 'a.png', type: 'image', data })),
     });
+  upsertSummary(conversation_id, '摘要', 3); // a system message of its own
   // What another model has called before
   const call = { id: 'other', type: 'function' as const, function: { name: 'file_ops', arguments: '{"action"' } };
-  addMessage({ conversation_id, role: 'assistant', content: '', tool_calls: [call] });
+  const reasoning_details = [{ type: 'reasoning.text', text: '别人的' }];
+  const thoughts = { provider_id: 'other', model_id: 'm', reasoning_details, extra_content: ['别人的'] };
+  addMessage({ conversation_id, role: 'assistant', content: '', tool_calls: [call] }, thoughts);
   addMessage({ conversation_id, role: 'tool', content: '{}', tool_call_id: 'other' });
 
   await send('查一下文件');
@@ -54,7 +58,9 @@ test.each(CHAT_KINDS)('a whole conversation with %s', async (name) => {
   expect(await callLLMFromPage(window, provider, 'm', question, options)).toBe('好的');
 
   expect(new Set(service.refusals).size).toBe(service.refusals.length); // none is met twice
-  const said = getMessages(conversation_id).filter(({ role }) => role === 'assistant');
+  const stored = getMessages(conversation_id);
+  expect(JSON.stringify(stored)).not.toMatch(/想一想|signed|别人的/);
+  const said = stored.filter(({ role }) => role === 'assistant');
   expect(said.filter(({ content }) => content.endsWith('好的'))).toHaveLength(4);
   const [callsOfOthers, ...own] = said.filter(({ tool_calls }) => tool_calls.length);
   expect(callsOfOthers?.tool_calls).toEqual([call]);
