@@ -16,6 +16,7 @@ afterEach(() => cloud.stop());
 const balance = async (type: 'token' | 'credit'): Promise<number> =>
   (await cloud.ask('/api/client/quotas', { token })).body.balances[type].total;
 
+const TITLE = '请为下面的对话起一个简短的中文标题，不超过10个字。';
 const TOOLS = [{ type: 'function' as const, function: { name: 'read_file', parameters: { type: 'object' } } }];
 
 test('the official client reads plain and streamed replies and tool calls', async () => {
@@ -105,15 +106,18 @@ test('queued replies are used once, and one with a text waits for it', async () 
     { content: '给天气的回答', contains: '天气' },
     { tool_calls: [{ name: 'read_file', arguments: { path: 'a' } }] },
   ]);
-  const ask = async (content: string, stream: boolean) => {
-    const request = { model: 'deepseek-chat', messages: [{ role: 'user' as const, content }], tools: TOOLS };
-    if (!stream) return (await client.chat.completions.create(request)).choices[0]?.message;
-    return (await client.chat.completions.stream(request).finalChatCompletion()).choices[0]?.message;
+  const ask = async (content: string, system = '你是助手') => {
+    const messages = [
+      { role: 'system' as const, content: system },
+      { role: 'user' as const, content },
+    ];
+    return (await client.chat.completions.create({ model: 'deepseek-chat', messages, tools: TOOLS })).choices[0]
+      ?.message;
   };
-  expect((await ask('你好', false))?.content).toContain('你好'); // a title made in the background takes none
-  expect((await ask('你好', true))?.tool_calls).toMatchObject([{ function: { arguments: '{"path":"a"}' } }]);
-  expect((await ask('今天天气如何', false))?.content).toBe('给天气的回答');
-  expect((await ask('今天天气如何', false))?.content).not.toBe('给天气的回答');
+  expect((await ask('你好', TITLE))?.content).toBe('你好'); // made in the background, it takes none
+  expect((await ask('你好'))?.tool_calls).toMatchObject([{ function: { arguments: '{"path":"a"}' } }]);
+  expect((await ask('今天天气如何'))?.content).toBe('给天气的回答');
+  expect((await ask('今天天气如何'))?.content).not.toBe('给天气的回答');
 });
 
 test.each([
@@ -160,8 +164,7 @@ test('names conversations, improves prompts and describes pictures', async () =>
   const system = { role: 'system' as const, content: '你是提示词优化专家' };
   const short = await client.chat.completions.create({
     model: 'deepseek-chat',
-    max_tokens: 30,
-    messages: [system, title],
+    messages: [{ role: 'system', content: TITLE }, title],
   });
   expect(short.choices[0]?.message.content).toBe('你好');
 

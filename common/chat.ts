@@ -11,11 +11,22 @@ export interface ToolCall {
 
 export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
 
-/** A message as chat models take it. */
+/** What a model thought before it called tools, as its service sent it. Some refuse the calls without it later on. */
+export interface CallThoughts {
+  /** Nobody else gets it back. */
+  provider_id: string;
+  model_id: string;
+  reasoning_content?: string;
+  reasoning_details?: unknown[];
+  /** In the order of the calls; null where one has none. */
+  extra_content?: unknown[];
+}
+
+/** A message to a chat model. */
 export type ModelMessage =
   | { role: 'system'; content: string }
   | { role: 'user'; content: string | ContentPart[] }
-  | { role: 'assistant'; content: string; tool_calls?: ToolCall[] }
+  | { role: 'assistant'; content: string; tool_calls?: ToolCall[]; thoughts?: CallThoughts }
   | { role: 'tool'; content: string; tool_call_id: string };
 
 /** How a page asks a model once, outside any conversation. */
@@ -25,9 +36,7 @@ export interface LlmCallOptions {
   max_tokens?: number;
   temperature?: number;
   response_format?: Record<string, unknown>;
-  /** On unless false. */
-  stream?: boolean;
-  /** False: the streamed text is not pushed to the asking window. */
+  /** False: the text is not pushed to the asking window while it arrives. */
   notifyStream?: boolean;
   timeoutMs?: number;
 }

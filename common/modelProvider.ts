@@ -24,10 +24,13 @@ export interface CustomParam {
 export type ModelProviderInput = Pick<ModelProvider, 'name' | 'type' | 'api_base' | 'api_key'> &
   Partial<Pick<ModelProvider, 'models' | 'custom_params' | 'request_override_patch'>>;
 
-/** The base address of a service's interface: "/v1" is added unless a version stands in it already. */
+/**
+ * The base address of a service's interface: "/v1" is added unless a version stands in it already. Documentations show
+ * the whole address of one call, so that is what people paste.
+ */
 export function normalizeApiBase(url: string | null | undefined): string {
   const base = String(url ?? '')
     .trim()
-    .replace(/\/+$/, '');
+    .replace(/(\/chat\/completions|\/embeddings|\/)+$/i, '');
   return !base || /\/v\d+[a-z]*(\/|$)/i.test(base) ? base : `${base}/v1`;
 }

@@ -7,7 +7,7 @@ import { type Check, isFlag, isNumber, isRecord, isText, listOf, optional } from
 import { EventStream } from '../http/reply';
 import { newId } from '../ids';
 import { chargeHold } from '../wallet';
-import { type ChatMessage, type ChatReply, type ChatRequest, replyTo, type ToolCall, textOf } from './chatReplies';
+import { askedNote, type ChatMessage, type ChatReply, replyTo, type ToolCall, textOf } from './chatReplies';
 import { countTokens, findModel, holdCost, releaseWhenClosed } from './gateway';
 import { accountOf } from './signIn';
 
@@ -25,10 +25,12 @@ const isMessage: Check<ChatMessage> = (value): value is ChatMessage =>
   isText(value.role) &&
   (optional(isText)(value.content ?? undefined) || listOf(isPart)(value.content));
 
-/** The first queued reply that fits. One without a text serves streams only: titles are made in the background. */
-function takeQueued(call: Call, { messages, stream }: ChatRequest): ChatReply | undefined {
+/** The first queued reply that fits. One without a text is for nothing that is asked in the background. */
+function takeQueued(call: Call, messages: ChatMessage[]): ChatReply | undefined {
   const { replies } = call.state;
-  const index = replies.findIndex(({ contains }) => (contains === undefined ? stream : holdsText(messages, contains)));
+  const index = replies.findIndex(({ contains }) =>
+    contains === undefined ? !askedNote(messages) : holdsText(messages, contains),
+  );
   return index < 0 ? undefined : replies.splice(index, 1)[0];
 }
 
@@ -73,17 +75,13 @@ async function complete(call: Call): Promise<object> {
     max_tokens: optional(isNumber),
   });
   const model = findModel(call.state, fields, ['chat', 'vision']);
-  const request: ChatRequest = {
-    messages: fields.messages,
-    stream: fields.stream ?? false,
-    maxTokens: fields.max_tokens,
-    tools: (fields.tools ?? []).map((tool) => (isRecord(tool.function) ? String(tool.function.name) : '')),
-  };
-  const whole = takeQueued(call, request) ?? (await replyTo(request));
-  const isTooLong = countTokens(whole.content) > (request.maxTokens ?? Infinity);
-  const reply = isTooLong ? { ...whole, content: [...whole.content].slice(0, request.maxTokens).join('') } : whole;
+  const { messages, stream, max_tokens } = fields;
+  const tools = (fields.tools ?? []).map((tool) => (isRecord(tool.function) ? String(tool.function.name) : ''));
+  const whole = takeQueued(call, messages) ?? (await replyTo({ messages, tools }));
+  const isTooLong = countTokens(whole.content) > (max_tokens ?? Infinity);
+  const reply = isTooLong ? { ...whole, content: [...whole.content].slice(0, max_tokens).join('') } : whole;
 
-  const usage = usageOf(fields.messages, reply);
+  const usage = usageOf(messages, reply);
   const hold = holdCost(call.state, account, model, {
     inputTokens: usage.prompt_tokens,
     outputTokens: usage.completion_tokens,
@@ -95,7 +93,7 @@ async function complete(call: Call): Promise<object> {
   const id = `chatcmpl-${newId()}`;
   const head = { id, created: Math.floor(Date.now() / 1000), model: model.model_id };
 
-  if (!request.stream) {
+  if (!stream) {
     charge();
     const tool_calls = reply.toolCalls.length ? callsForClient(reply.toolCalls, id) : undefined;
     const message = { role: 'assistant', content: reply.content || null, tool_calls };

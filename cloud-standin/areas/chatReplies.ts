@@ -9,8 +9,6 @@ export interface ChatMessage {
 
 export interface ChatRequest {
   messages: ChatMessage[];
-  stream: boolean;
-  maxTokens?: number;
   /** Names of the tools on offer. */
   tools: string[];
 }
@@ -36,6 +34,19 @@ export function textOf(message: ChatMessage | undefined): string {
         .map((part) => part.text ?? '')
         .join('\n')
         .trim();
+}
+
+const systemOf = (messages: ChatMessage[]): string =>
+  messages
+    .filter(({ role }) => role === 'system')
+    .map(textOf)
+    .join('\n');
+
+/** What the application asks for in the background of a chat. */
+export function askedNote(messages: ChatMessage[]): 'title' | 'summary' | undefined {
+  const system = systemOf(messages);
+  if (system.includes('起一个简短的中文标题')) return 'title';
+  return system.includes('对话摘要助手') ? 'summary' : undefined;
 }
 
 function pictureOf(message: ChatMessage | undefined): Buffer | undefined {
@@ -188,7 +199,7 @@ ${text.replaceAll('```', "'''")}
 }
 
 /** The answer to a request for which nothing was queued. */
-export async function replyTo({ messages, stream, maxTokens, tools }: ChatRequest): Promise<ChatReply> {
+export async function replyTo({ messages, tools }: ChatRequest): Promise<ChatReply> {
   const last = messages.at(-1);
   if (last?.role === 'tool') return say(`工具已返回结果：「${shorten(textOf(last), 60)}」，任务完成。`);
 
@@ -197,20 +208,19 @@ export async function replyTo({ messages, stream, maxTokens, tools }: ChatReques
   const toolCall = askedToolCall(text, tools);
   if (toolCall) return { content: '', toolCalls: [toolCall] };
 
-  const system = messages
-    .filter(({ role }) => role === 'system')
-    .map(textOf)
-    .join('\n');
+  const system = systemOf(messages);
   const json = tools.length ? undefined : askedJson(system, text);
   if (json) return sayJson(json);
 
   const picture = pictureOf(user);
   if (picture) return say(await describePicture(picture));
 
-  if (!stream) {
+  const note = askedNote(messages);
+  if (note) {
     const said = /用户\s*[：:]\s*(.+)/.exec(text)?.[1] ?? text;
-    const isTitle = maxTokens === 30;
-    return say(isTitle ? said.trim().slice(0, 10) : `对话围绕「${shorten(said, 40)}」展开，相关要点均已确认。`);
+    return say(
+      note === 'title' ? said.trim().slice(0, 10) : `对话围绕「${shorten(said, 40)}」展开，相关要点均已确认。`,
+    );
   }
   if (tools.length || !system) return say(chat(text));
   return say(system.includes('系统提示词') ? improvePersona(text) : improvePrompt(text));

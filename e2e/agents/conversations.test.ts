@@ -298,7 +298,7 @@ test('pictures and documents travel with a message, small and as text', async ()
 
   const { requests } = await cloud.control('GET /requests?path=/api/gateway/chat/completions');
   const asked = requests
-    .findLast(({ body }: { body: { stream: boolean } }) => body.stream)
+    .findLast(({ body }: { body: { tools?: object[] } }) => body.tools)
     .body.messages.at(-1).content;
   const parts: { type: string; text?: string; image_url?: { url: string } }[] = asked;
   expect(parts.map(({ text = '' }) => text).join()).toMatch(/# 参数[\s\S]*文档解析失败[\s\S]*文字/);

@@ -77,8 +77,7 @@ test('from an empty list to an answer of the user’s own service, and to its fi
   const { id, models, api_key } = (await stored()) ?? {};
   expect([models, api_key]).toEqual([['deepseek-chat', 'gpt-4o'], 'key-1']);
 
-  const ask = (provider: string) =>
-    api.llm.invoke('call', provider, 'gpt-4o', [{ role: 'user', content: '?' }], { stream: false });
+  const ask = (provider: string) => api.llm.invoke('call', provider, 'gpt-4o', [{ role: 'user', content: '?' }]);
   expect(await page.evaluate(ask, id ?? '')).toBe('你好');
   await button('统计').click();
   await page.getByRole('row', { name: 'gpt-4o 1 次 2.0K 1.5K / 500' }).waitFor();

@@ -50,7 +50,7 @@ test('a refused renewal ends the login once, in every window', async () => {
 });
 
 test.each([
-  { why: 'an error', answer: (response: ServerResponse) => sendJson(response, 500, {}), message: /REFRESH_HTTP_500/ },
+  { why: 'an error', answer: (response: ServerResponse) => sendJson(response, 500, {}), message: /服务暂时不可用/ },
   { why: 'no answer', answer: (response: ServerResponse) => void response.destroy(), message: /fetch failed/ },
 ])('a renewal that meets $why costs only the call', async ({ answer, message }) => {
   answerRefresh = answer;

@@ -92,7 +92,7 @@ async function requestNewToken(): Promise<string | null> {
     wasRefused = true;
     return pushedMeanwhile();
   }
-  if (!response.ok) throw new CloudTokenRefreshTransientError(`CLOUD_TOKEN_REFRESH_HTTP_${response.status}`);
+  if (!response.ok) throw new CloudTokenRefreshTransientError('服务暂时不可用，请稍后重试');
   if (typeof answer?.token !== 'string' || !answer.token) return pushedMeanwhile();
   if (token !== startingToken) return token;
   setCloudToken(answer.token);

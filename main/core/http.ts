@@ -8,7 +8,8 @@ export type { Response } from 'undici';
 
 const CONNECT_LIMIT_MS = 30_000;
 const HEAD_LIMIT_MS = 15 * 60_000;
-const SILENT_BODY_LIMIT_MS = 5 * 60_000;
+/** Above the silence that a chat model is allowed, which then ends with a message of its own. */
+const SILENT_BODY_LIMIT_MS = 6 * 60_000;
 
 /** Loaded with the first request: it takes longer than everything else that a start loads. */
 async function loadClient() {

@@ -20,7 +20,7 @@ let answer: Answer;
 let requests: { authorization?: string; body: Record<string, unknown> }[] = [];
 let ownService = '';
 let window = createTestWindow();
-const limits = { retryMs: 1, silenceMs: 10_000 };
+const limits = { retryMs: 1, busyMs: 1, silenceMs: 10_000, repeatsAfterSilence: true };
 
 beforeAll(async () => {
   server = await startServer(async (request, response) => {
@@ -64,13 +64,14 @@ test('each route sends its own address, key and model', async () => {
   setCloudModels([]);
   await call();
   await call({ modelId: 'x' }, ownService);
+  const always = { messages, stream: true, stream_options: { include_usage: true } };
   expect(requests).toEqual([
     {
       authorization: 'Bearer token',
-      body: { model: 'm', messages, stream: false, cloud_model_id: 8, temperature: 0, max_tokens: 30 },
+      body: { ...always, model: 'm', cloud_model_id: 8, temperature: 0, max_tokens: 30 },
     },
-    { authorization: 'Bearer token', body: { model: 'm', messages, stream: false } },
-    { authorization: 'Bearer sk-own', body: { model: 'x', messages, stream: false } },
+    { authorization: 'Bearer token', body: { ...always, model: 'm' } },
+    { authorization: 'Bearer sk-own', body: { ...always, model: 'x' } },
   ]);
 });
 
@@ -104,7 +105,7 @@ test('a stream is put together exactly, wherever its bytes were cut, and shown a
     response.end();
   };
   const streamContext = { conversationId: 'c', requestId: 'r' };
-  expect(await call({ stream: true, streamContext })).toEqual({
+  expect(await call({ streamContext })).toEqual({
     content: '你好，世界😀\n',
     tool_calls: [
       { id: 'a', type: 'function', function: { name: 'first', arguments: '{"x":"é"}' } },
@@ -128,7 +129,7 @@ test('calls that a service does not number stay apart', async () => {
   const [first, second] = [part('a', 'first', '{"x":'), part('b', 'second', '{}')];
   answer = (response) =>
     response.end(delta({ tool_calls: [first] }) + delta({ tool_calls: [part('a', '', '1}'), second] }));
-  expect((await call({ stream: true })).tool_calls).toMatchObject([part('a', 'first', '{"x":1}'), second]);
+  expect((await call()).tool_calls).toMatchObject([part('a', 'first', '{"x":1}'), second]);
 });
 
 const status =
@@ -142,106 +143,110 @@ const after =
     void response.write(text, () => end(response));
 const silent = () => {};
 
-test.each<{ why: string; answer: Answer; stream: boolean; sent: number; message: string; own?: boolean }>([
-  { why: 'an overloaded service', answer: status(503), stream: false, sent: 3, message: 'LLM API error 503' },
-  { why: 'an overloaded service, streamed', answer: status(524), stream: true, sent: 3, message: 'LLM API error 524' },
-  { why: 'a status that will not change', answer: status(429), stream: true, sent: 1, message: 'LLM API error 429' },
-  { why: 'an error of the service', answer: status(500), stream: false, sent: 1, message: 'LLM API error 500' },
-  { why: 'a wrong own key', answer: status(401), stream: true, sent: 1, message: 'LLM API error 401', own: true },
-  { why: 'no answer', answer: hangUp, stream: false, sent: 3, message: 'fetch failed [UND_ERR_SOCKET]' },
-  { why: 'no answer, streamed', answer: hangUp, stream: true, sent: 9, message: '连接被中断' },
+const busy =
+  (retryAfter: string): Answer =>
+  (response) =>
+    void response.writeHead(429, { 'Retry-After': retryAfter }).end('slow down');
+const inTurn = (...answers: Answer[]): Answer => {
+  return (response, request) => (answers.shift() ?? hangUp)(response, request);
+};
+
+test.each<{ why: string; answer: Answer; sent: number; message: string; own?: boolean }>([
+  { why: 'an overloaded service', answer: status(524), sent: 3, message: 'LLM API error 524' },
+  { why: 'a busy service', answer: status(429), sent: 3, message: 'LLM API error 429' },
+  { why: 'a service that is busy for long', answer: busy('31'), sent: 1, message: 'slow down' },
+  {
+    why: 'a service that is busy until a date long gone, and then away',
+    answer: inTurn(status(503), busy(new Date(0).toUTCString()), busy('0')),
+    sent: 5,
+    message: '连接被中断',
+  },
+  { why: 'an error of the service', answer: status(500), sent: 1, message: 'LLM API error 500' },
+  { why: 'a wrong own key', answer: status(401), sent: 1, message: 'LLM API error 401', own: true },
+  { why: 'no answer', answer: hangUp, sent: 3, message: '连接被中断' },
   {
     why: 'a cut before any text',
     answer: after(': hi\n\n', (r) => r.destroy()),
-    stream: true,
     sent: 3,
     message: '连接被中断',
   },
   {
     why: 'a cut after text',
     answer: after(delta({ content: 'x' }), (r) => r.destroy()),
-    stream: true,
     sent: 1,
     message: '连接被中断',
   },
   {
     why: 'a cut in an answer that comes whole',
     answer: after('{"choices":[', (r) => r.destroy()),
-    stream: true,
     sent: 1,
     message: '连接被中断',
   },
-  { why: 'silence before any text', answer: after(': hi\n\n', silent), stream: true, sent: 3, message: '静默超过' },
+  { why: 'silence before an answer', answer: silent, sent: 3, message: '静默超过' },
+  { why: 'silence before any text', answer: after(': hi\n\n', silent), sent: 3, message: '静默超过' },
   {
     why: 'silence after a tool call',
     answer: after(delta({ tool_calls: [{ id: 'a' }] }), silent),
-    stream: true,
     sent: 1,
     message: '静默超过',
   },
   {
     why: 'a failure told under status 200',
     answer: (response) => sendJson(response, 200, { error: { message: 'fetch failed upstream' } }),
-    stream: false,
     sent: 1,
     message: 'fetch failed upstream',
   },
   {
     why: 'a failure told in the stream',
     answer: after(event({ error: 'socket hang up' }), (r) => r.end()),
-    stream: true,
     sent: 1,
     message: 'socket hang up',
   },
   {
     why: 'a failure told in place of the stream',
     answer: (response) => response.end(JSON.stringify({ error: { message: 'no quota' } }, null, 2)),
-    stream: true,
     sent: 1,
     message: 'no quota',
   },
-])('$why is asked $sent times', async ({ answer: given, stream, sent, message, own }) => {
+])('$why is asked $sent times', async ({ answer: given, sent, message, own }) => {
   answer = given;
   const silenceMs = message.includes('静默') ? 300 : undefined;
-  await expect(call({ stream }, own ? ownService : undefined, silenceMs)).rejects.toThrow(message);
+  await expect(call({}, own ? ownService : undefined, silenceMs)).rejects.toThrow(message);
   expect(requests).toHaveLength(sent);
   expect(window.pushed.filter(({ payload }) => (payload as { type: string }).type === 'done')).toEqual([]);
 });
 
-test.each([false, true])('an expired login is renewed and the call sent once more (streamed: %s)', async (stream) => {
+test('an expired login is renewed and the call sent once more', async () => {
   answer = (response, request) =>
     request.headers.authorization === 'Bearer renewed'
-      ? response.end(stream ? delta({ content: 'hi' }) : JSON.stringify(whole('hi')))
+      ? response.end(delta({ content: 'hi' }))
       : status(401)(response, request);
-  expect((await call({ stream })).content).toBe('hi');
+  expect((await call()).content).toBe('hi');
   expect(getCloudToken()).toBe('renewed');
   answer = status(401);
-  await expect(call({ stream })).rejects.toThrow('LLM API error 401');
+  await expect(call()).rejects.toThrow('LLM API error 401');
   expect(requests).toHaveLength(4);
 });
 
-test.each([false, true])(
-  'a key that a service quotes stands in no failure and no push (streamed: %s)',
-  async (stream) => {
-    const key = 'sk-0123/456789';
-    const own = createModelProvider({ name: 'quotes', type: 'openai', api_base: server.url, api_key: key }).id;
-    answer = (response, request) => status(401, `bad key ${request.headers.authorization}`)(response, request);
-    const failure = await call({ stream }, own).catch((error) => error);
-    expect(inspect(failure)).toContain('LLM API error 401: {"error":"bad key Bearer ***"}');
-    expect(inspect(failure)).not.toContain(key);
+test('a key that a service quotes stands in no failure and no push', async () => {
+  const key = 'sk-0123/456789';
+  const own = createModelProvider({ name: 'quotes', type: 'openai', api_base: server.url, api_key: key }).id;
+  answer = (response, request) => status(401, `bad key ${request.headers.authorization}`)(response, request);
+  const failure = await call({}, own).catch((error) => error);
+  expect(inspect(failure)).toContain('LLM API error 401: {"error":"bad key Bearer ***"}');
+  expect(inspect(failure)).not.toContain(key);
 
-    registerWindow(window);
-    setCloudToken('refused-token');
-    await expect(call({ stream })).rejects.toThrow('Bearer ***');
-    expect(window.pushed).toMatchObject([
-      { event: 'cloud:authExpired', payload: { reason: expect.stringContaining('Bearer ***') } },
-    ]);
-  },
-);
+  registerWindow(window);
+  setCloudToken('refused-token');
+  await expect(call()).rejects.toThrow('Bearer ***');
+  expect(window.pushed).toMatchObject([
+    { event: 'cloud:authExpired', payload: { reason: expect.stringContaining('Bearer ***') } },
+  ]);
+});
 
 test('a complete answer counts, also when its connection ends badly', async () => {
   answer = after(`${delta({ content: 'all' })}data: [DONE]\n\n`, (response) => response.destroy());
-  expect((await call({ stream: true })).content).toBe('all');
+  expect((await call()).content).toBe('all');
 });
 
 test.each([
@@ -249,7 +254,7 @@ test.each([
   { why: 'calls its stream JSON', text: delta({ content: 'all' }) },
 ])('a service that $why is understood where a stream was asked for', async ({ text }) => {
   answer = (response) => response.writeHead(200, { 'Content-Type': 'application/json' }).end(text);
-  expect((await call({ stream: true })).content).toBe('all');
+  expect((await call()).content).toBe('all');
   expect(window.pushed.map(({ payload }) => payload)).toEqual([{ type: 'content', content: 'all' }, { type: 'done' }]);
 });
 
@@ -263,13 +268,8 @@ test.each([
     given(response, request);
     setTimeout(() => controller.abort(new Error('a reason of its own')), 20);
   };
-  const slow = { retryMs: 60_000, silenceMs: 60_000 };
-  const running = callLLM(
-    'cloud:default',
-    { modelId: 'm', messages, stream: true, signal: controller.signal },
-    window,
-    slow,
-  );
+  const slow = { ...limits, retryMs: 60_000, silenceMs: 60_000 };
+  const running = callLLM('cloud:default', { modelId: 'm', messages, signal: controller.signal }, window, slow);
   await expect(running).rejects.toThrow('Aborted');
   expect(requests).toHaveLength(1);
 });
@@ -285,7 +285,7 @@ test.each([
   { why: 'a code with its message', body: '{"code":1113,"msg":"余额不足"}', said: '余额不足' },
 ])('$why under status 200 is a failure', async ({ body, said }) => {
   answer = (response) => response.end(body);
-  for (const stream of [true, false]) await expect(call({ stream })).rejects.toThrow(said);
+  await expect(call()).rejects.toThrow(said);
 });
 
 test('text is read from a list of parts, and from events without a blank', async () => {
@@ -294,5 +294,5 @@ test('text is read from a list of parts, and from events without a blank', async
     { type: 'text', text: '答' },
   ];
   answer = (response) => response.end(delta({ content }).replace('data: ', 'data:'));
-  expect((await call({ stream: true })).content).toBe('答');
+  expect((await call()).content).toBe('答');
 });

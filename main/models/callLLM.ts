@@ -1,6 +1,6 @@
 // The back end's one way to ask a chat model: through the cloud's gateway, or the user's own model service.
 
-import type { ChatStreamEvent, ModelMessage } from '#common/chat';
+import type { CallThoughts, ChatStreamEvent, ModelMessage } from '#common/chat';
 import { isCloudProvider } from '#common/cloud/modelKey';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { AskingWindow } from '#common/protocol/operations';
@@ -10,11 +10,12 @@ import { getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cl
 import { AbortedError, isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
 import { bearerHeader, hideSecrets } from '#main/core/http';
 import { recordUsage } from '#main/records/usage';
-import { type ChatCallResult, readWholeAnswer } from './llmAnswer';
+import { type ChatRequest, toSentMessages } from './chatRequest';
+import type { ModelAnswer } from './llmAnswer';
 import { LLMAnswerError, LLMHttpError } from './llmErrors';
-import { fetchWithRetry, LLM_LIMITS, type LlmLimits } from './llmRequest';
-import { streamLLM } from './llmStream';
+import { askService, LLM_LIMITS, type LlmLimits } from './llmRequest';
 import { getModelProvider } from './modelProviders';
+import { sendAsWanted } from './refusals';
 
 export interface ToolDefinition {
   type: 'function';
@@ -25,16 +26,21 @@ export interface ChatCallOptions {
   /** For the cloud a model key, else the service's own id. */
   modelId: string;
   messages: ModelMessage[];
+  /** Without its pictures the question makes no sense, so a model that sees none fails it. */
+  isAboutPictures?: boolean;
   tools?: ToolDefinition[];
-  stream?: boolean;
   temperature?: number;
   max_tokens?: number;
   response_format?: Record<string, unknown>;
-  /** False: a streamed answer is not shown while it arrives. */
+  /** False: the answer is not shown while it arrives. */
   notifyStream?: boolean;
   signal?: AbortSignal;
   /** Named in every pushed event. */
   streamContext?: { conversationId: string; requestId: string };
+}
+
+interface ChatCallResult extends ModelAnswer {
+  thoughts?: CallThoughts;
 }
 
 interface Route {
@@ -61,20 +67,19 @@ function findRoute(providerId: string, modelId: string): Route {
   return { url: `${normalizeApiBase(api_base)}/chat/completions`, key: api_key, model: modelId };
 }
 
-function toRequestBody(route: Route, options: ChatCallOptions): string {
-  const { tools, temperature, max_tokens, response_format, stream = false } = options;
-  // What is undefined here is not sent.
-  return JSON.stringify({
+function toRequest(providerId: string, route: Route, options: ChatCallOptions): ChatRequest {
+  const { modelId, messages, tools, temperature, max_tokens, response_format } = options;
+  return {
     model: route.model,
-    messages: options.messages,
-    stream,
+    messages: toSentMessages(messages, providerId, modelId),
+    stream: true,
     cloud_model_id: route.cloudModelId,
     tools: tools?.length ? tools : undefined,
     temperature: temperature ?? undefined,
     max_tokens: max_tokens ?? undefined,
     response_format: response_format ?? undefined,
-    stream_options: stream ? { include_usage: true } : undefined,
-  });
+    stream_options: { include_usage: true },
+  };
 }
 
 export async function callLLM(
@@ -83,47 +88,47 @@ export async function callLLM(
   window?: AskingWindow | null,
   limits: LlmLimits = LLM_LIMITS,
 ): Promise<ChatCallResult> {
-  const { signal, stream } = options;
-  const route = findRoute(providerId, options.modelId);
-  const body = toRequestBody(route, options);
+  const { modelId, signal, isAboutPictures } = options;
+  const route = findRoute(providerId, modelId);
   const push = (event: ChatStreamEvent) => {
     if (options.notifyStream === false || signal?.aborted) return;
     window?.push('chat:stream', { ...event, ...options.streamContext });
   };
-  const send = async (key: string) => {
+  let { key } = route;
+  const ask = (body: string) => {
     const headers = { 'Content-Type': 'application/json', ...bearerHeader(key) };
-    const request = { method: 'POST', headers, body, signal };
-    if (stream) return streamLLM(route.url, request, (content) => push({ type: 'content', content }), limits);
-    const response = await fetchWithRetry(route.url, request, limits);
-    if (!response.ok) throw new LLMHttpError(response.status, await response.text());
-    return readWholeAnswer(await response.text());
-  };
-  const ask = (key: string) =>
-    send(key).catch((error) => {
+    const onContent = (content: string) => push({ type: 'content', content });
+    return askService(route.url, { method: 'POST', headers, body, signal }, onContent, limits).catch((error) => {
       if (!(error instanceof LLMAnswerError)) throw error;
       error.message = hideSecrets(error.message, [key]);
       error.stack = hideSecrets(error.stack ?? '', [key]); // which a log shows
       throw error;
     });
+  };
+  const askWithLogin = (body: string) =>
+    ask(body).catch(async (error) => {
+      const isExpired = isCloudProvider(providerId) && error instanceof LLMHttpError && error.status === 401;
+      const renewed = isExpired && (await unlessAborted(renewCloudToken(key, error.message), signal));
+      if (!renewed) throw error;
+      key = renewed;
+      return ask(body);
+    });
 
   try {
-    const result = await ask(route.key).catch(async (error) => {
-      const isExpired = isCloudProvider(providerId) && error instanceof LLMHttpError && error.status === 401;
-      const renewed = isExpired && (await unlessAborted(renewCloudToken(route.key, error.message), signal));
-      if (!renewed) throw error;
-      return ask(renewed);
-    });
+    const service = { address: `${route.url} ${modelId}`, isAboutPictures };
+    const answer = await sendAsWanted(service, toRequest(providerId, route, options), askWithLogin);
     throwIfAborted(signal); // the answer may have ended just when it was cancelled
-    if (stream) push({ type: 'done' });
-    noteUsage(providerId, options.modelId, result);
-    return result;
+    push({ type: 'done' });
+    noteUsage(providerId, modelId, answer);
+    const { thoughts } = answer;
+    return { ...answer, thoughts: thoughts && { provider_id: providerId, model_id: modelId, ...thoughts } };
   } catch (error) {
     if (signal?.aborted || isAbortedError(error)) throw new AbortedError();
     throw error;
   }
 }
 
-function noteUsage(providerId: string, modelId: string, { usage }: ChatCallResult): void {
+function noteUsage(providerId: string, modelId: string, { usage }: ModelAnswer): void {
   if (!usage) return;
   const { prompt_tokens, completion_tokens, total_tokens } = usage;
   try {

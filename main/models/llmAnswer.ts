@@ -1,6 +1,6 @@
 // Reads what a chat model answers, whole or as a stream of events.
 
-import type { ToolCall } from '#common/chat';
+import type { CallThoughts, ToolCall } from '#common/chat';
 import { isRecord, parseRecord } from '#common/loose';
 import { LLMAnswerError } from './llmErrors';
 
@@ -10,10 +10,12 @@ interface TokenUsage {
   total_tokens?: number;
 }
 
-export interface ChatCallResult {
+export interface ModelAnswer {
   content: string;
   /** Absent when the model asks for no tool. */
   tool_calls?: ToolCall[];
+  /** What came with the calls and has to go back with them. */
+  thoughts?: Omit<CallThoughts, 'provider_id' | 'model_id'>;
   finish_reason: string;
   usage?: TokenUsage;
 }
@@ -22,6 +24,15 @@ interface ToolCallFragment {
   index?: number;
   id?: string;
   function?: { name?: string; arguments?: string };
+  extra_content?: unknown;
+}
+
+/** A piece of an answer, or all of it. */
+interface Delta {
+  content?: Content;
+  reasoning_content?: string | null;
+  reasoning_details?: Record<string, unknown>[] | null;
+  tool_calls?: ToolCallFragment[] | null;
 }
 
 interface AnswerBody<Part> {
@@ -34,10 +45,12 @@ interface AnswerBody<Part> {
 }
 
 type Content = string | { type?: string; text?: string }[] | null;
-type WholeAnswer = AnswerBody<{ message?: { content?: Content; tool_calls?: ToolCall[] } }>;
-type StreamEvent = AnswerBody<{ delta?: { content?: Content; tool_calls?: ToolCallFragment[] } }>;
+type WholeAnswer = AnswerBody<{ message?: Delta }>;
+type StreamEvent = AnswerBody<{ delta?: Delta }>;
 
 const SHOWN_LENGTH = 200;
+/** What a thought says comes piece by piece; its other fields come whole. */
+const GROWING = ['text', 'summary', 'data'];
 
 function textOf(content?: Content): string {
   if (!Array.isArray(content)) return content || '';
@@ -58,20 +71,12 @@ function shorten(text: string): string {
 }
 
 /** Fails for what is no answer of a model, such as the page of a proxy. */
-export function readWholeAnswer(text: string): ChatCallResult {
+function parseWholeAnswer(text: string): WholeAnswer {
   const answer: WholeAnswer = parseRecord(text) ?? {};
   throwIfFailed(answer);
-  if (!answer.choices) {
-    const said = String(answer.msg || answer.message || text).replace(/<[^<>]*>/g, ' ');
-    throw new LLMAnswerError(`模型服务没有返回回答：${shorten(said.replace(/\s+/g, ' ').trim()) || '内容为空'}`);
-  }
-  const [choice] = answer.choices;
-  return {
-    content: textOf(choice?.message?.content),
-    tool_calls: choice?.message?.tool_calls?.length ? choice.message.tool_calls : undefined,
-    finish_reason: choice?.finish_reason || 'stop',
-    usage: answer.usage ?? undefined,
-  };
+  if (answer.choices) return answer;
+  const said = String(answer.msg || answer.message || text).replace(/<[^<>]*>/g, ' ');
+  throw new LLMAnswerError(`模型服务没有返回回答：${shorten(said.replace(/\s+/g, ' ').trim()) || '内容为空'}`);
 }
 
 /** Puts a streamed answer together, however its bytes were cut into chunks. */
@@ -79,7 +84,9 @@ export class StreamedAnswer {
   private readonly decoder = new TextDecoder();
   private unfinishedLine = '';
   private content = '';
-  private readonly calls: { index: number; call: ToolCall }[] = [];
+  private readonly calls: { index: number; call: ToolCall; extra?: unknown }[] = [];
+  private reasoning = '';
+  private readonly details: Record<string, unknown>[] = [];
   private finishReason = 'stop';
   private usage?: TokenUsage;
   private hasEvents = false;
@@ -102,20 +109,31 @@ export class StreamedAnswer {
     for (const line of lines) this.readLine(line);
   }
 
-  finish(): ChatCallResult {
+  finish(): ModelAnswer {
     this.readLine(this.unfinishedLine + this.decoder.decode());
     if (!this.hasEvents) {
-      const whole = readWholeAnswer(this.otherText);
-      if (whole.content) this.onContent(whole.content);
-      return whole;
+      const { choices, usage } = parseWholeAnswer(this.otherText);
+      const { message, finish_reason } = choices?.[0] ?? {};
+      const tool_calls = message?.tool_calls?.map((call, index) => ({ ...call, index }));
+      this.merge({ usage, choices: [{ finish_reason, delta: { ...message, tool_calls } }] });
     }
-    const calls = this.calls.toSorted((a, b) => a.index - b.index).map(({ call }) => call);
+    const calls = this.calls.toSorted((a, b) => a.index - b.index);
     return {
       content: this.content,
-      tool_calls: calls.length ? calls : undefined,
+      tool_calls: calls.length ? calls.map(({ call }) => call) : undefined,
+      thoughts: calls.length ? this.thoughtsOf(calls.map(({ extra }) => extra ?? null)) : undefined,
       finish_reason: this.finishReason,
       usage: this.usage,
     };
+  }
+
+  private thoughtsOf(extras: unknown[]): ModelAnswer['thoughts'] {
+    const thoughts = {
+      reasoning_content: this.reasoning || undefined,
+      reasoning_details: this.details.length ? this.details : undefined,
+      extra_content: extras.some(Boolean) ? extras : undefined,
+    };
+    return Object.values(thoughts).some(Boolean) ? thoughts : undefined;
   }
 
   private readLine(rawLine: string): void {
@@ -130,25 +148,48 @@ export class StreamedAnswer {
     const event = parseRecord(data) as StreamEvent | undefined;
     if (!event) return;
     throwIfFailed(event);
-    if (event.usage) this.usage = event.usage;
-    const choice = event.choices?.[0];
-    if (choice?.finish_reason) this.finishReason = choice.finish_reason;
-    for (const fragment of choice?.delta?.tool_calls ?? []) this.mergeCall(fragment);
-    const text = textOf(choice?.delta?.content);
+    this.merge(event);
+  }
+
+  private merge({ usage, choices }: StreamEvent): void {
+    if (usage) this.usage = usage;
+    const { delta, finish_reason } = choices?.[0] ?? {};
+    if (finish_reason) this.finishReason = finish_reason;
+    this.reasoning += delta?.reasoning_content ?? '';
+    for (const piece of delta?.reasoning_details ?? []) joinDetail(this.details, piece);
+    for (const fragment of delta?.tool_calls ?? []) this.mergeCall(fragment);
+    const text = textOf(delta?.content);
     if (!text) return;
     this.content += text;
     this.onContent(text);
   }
 
-  private mergeCall({ index = 0, id, function: part }: ToolCallFragment): void {
-    const begun = this.calls.findLast((each) => each.index === index)?.call;
+  private mergeCall({ index = 0, id, function: part, extra_content }: ToolCallFragment): void {
+    let entry = this.calls.findLast((each) => each.index === index);
     // Some services number no calls, or all alike: then each one begins with an id and a name of its own.
-    const isAnother = Boolean(begun?.id && id && id !== begun.id && part?.name);
-    const call: ToolCall =
-      begun && !isAnother ? begun : { id: '', type: 'function', function: { name: '', arguments: '' } };
-    if (call !== begun) this.calls.push({ index, call });
+    if (!entry || (entry.call.id && id && id !== entry.call.id && part?.name)) {
+      entry = { index, call: { id: '', type: 'function', function: { name: '', arguments: '' } } };
+      this.calls.push(entry);
+    }
+    const { call } = entry;
+    entry.extra = extra_content ?? entry.extra;
     if (id) call.id = id;
     call.function.name += part?.name ?? '';
     call.function.arguments += part?.arguments ?? '';
+  }
+}
+
+/** Pieces with one index are one thought, unless they are of two kinds. */
+function joinDetail(details: Record<string, unknown>[], piece: Record<string, unknown>): void {
+  const begun = details.find(
+    ({ index, type }) => index !== undefined && index === piece.index && type === (piece.type ?? type),
+  );
+  if (!begun) {
+    details.push({ ...piece });
+    return;
+  }
+  for (const [name, value] of Object.entries(piece)) {
+    const isContinued = GROWING.includes(name) && typeof begun[name] === 'string';
+    if (value != null) begun[name] = isContinued ? `${begun[name]}${value}` : value;
   }
 }

@@ -10,12 +10,14 @@ export class LLMHttpError extends LLMAnswerError {
   constructor(
     readonly status: number,
     body: string,
+    /** As the header names it: seconds or a date. */
+    readonly retryAfter: string | null = null,
   ) {
     super(`LLM API error ${status}: ${body}`);
   }
 }
 
-/** The stream has said nothing for too long. */
+/** The service has said nothing for too long. */
 export class SilentStreamError extends Error {
   override name = 'SilentStreamError';
   constructor(limitMs: number) {

@@ -1,43 +1,108 @@
+// One question to a chat model, from the first byte sent to the last one read.
 import { setTimeout as wait } from 'node:timers/promises';
 import { AbortedError, isAbortedError, throwIfAborted } from '#main/core/abort';
-import { describeFetchError, type RequestOptions, type Response, sendRequest } from '#main/core/http';
-import { isTransient } from './llmErrors';
+import { describeFetchError, type RequestOptions, sendRequest } from '#main/core/http';
+import { type ModelAnswer, StreamedAnswer } from './llmAnswer';
+import { isBrokenConnection, isTransient, LLMHttpError, SilentStreamError } from './llmErrors';
 
 export interface LlmLimits {
   /** The pause before the second attempt; it doubles before the third. */
   retryMs: number;
-  /** How long a stream may say nothing. */
+  /** The pause after a 429 that asks for none. */
+  busyMs: number;
+  /** How long the service may say nothing. */
   silenceMs: number;
+  /** Asked again after such a silence. */
+  repeatsAfterSilence: boolean;
 }
 
-export const LLM_LIMITS: LlmLimits = { retryMs: 500, silenceMs: 60_000 };
+/** Some services write a long file, or read a long prompt, for minutes before they say a word of it. */
+export const LLM_LIMITS: LlmLimits = {
+  retryMs: 500,
+  busyMs: 2000,
+  silenceMs: 5 * 60_000,
+  repeatsAfterSilence: true,
+};
 
-/** Further attempts after the first, of one request as of a whole streamed call. */
-export const MAX_RETRIES = 2;
-
+/** Further attempts after the first; those after a 429 are counted apart. */
+const MAX_RETRIES = 2;
+const LONGEST_BUSY_MS = 30_000;
 const OVERLOADED = [502, 503, 504, 524];
 
-export async function pauseBeforeRetry(attempt: number, reason: string, limits: LlmLimits, signal?: AbortSignal) {
-  console.warn(`[llm] attempt ${attempt + 1} failed: ${reason}`);
-  await wait(limits.retryMs * 2 ** attempt, undefined, { signal }).catch(() => {});
-  throwIfAborted(signal);
+/** Asks again only while nothing of the answer has arrived: the rest would be paid and shown twice. */
+export async function askService(
+  url: string,
+  options: RequestOptions,
+  onContent: (text: string) => void,
+  limits: LlmLimits,
+): Promise<ModelAnswer> {
+  const { signal } = options;
+  let failures = 0;
+  let refusals = 0;
+  for (;;) {
+    throwIfAborted(signal);
+    const answer = new StreamedAnswer(onContent);
+    let pauseMs: number;
+    try {
+      return await exchange(url, options, answer, limits);
+    } catch (error) {
+      if (signal?.aborted || isAbortedError(error)) throw new AbortedError();
+      if (error instanceof LLMHttpError && error.status === 429) {
+        pauseMs = pauseOf(error) ?? limits.busyMs;
+        if (refusals++ === MAX_RETRIES || pauseMs > LONGEST_BUSY_MS) throw error;
+      } else {
+        const isInterrupted = isBrokenConnection(error) || isTransient(error);
+        if (answer.hasOutput || failures === MAX_RETRIES || !(isInterrupted || isWorthRepeating(error, limits))) {
+          throw isInterrupted ? new Error('与模型服务的连接被中断，请稍后重试（terminated）', { cause: error }) : error;
+        }
+        pauseMs = limits.retryMs * 2 ** failures++;
+      }
+      // Not the answer's text: it may quote the key.
+      const reason = error instanceof LLMHttpError ? `status ${error.status}` : describeFetchError(error);
+      console.warn(`[llm] asked again in ${pauseMs} ms: ${reason}`);
+    }
+    await wait(pauseMs, undefined, { signal }).catch(() => {});
+  }
 }
 
-/** Sends one request, again where the service is overloaded or does not answer at all. */
-export async function fetchWithRetry(url: string, options: RequestOptions, limits: LlmLimits): Promise<Response> {
-  for (let attempt = 0; ; attempt++) {
-    const isLast = attempt === MAX_RETRIES;
-    let reason: string;
-    try {
-      const response = await sendRequest(url, options);
-      if (isLast || !OVERLOADED.includes(response.status)) return response;
-      reason = `status ${response.status}`;
-      await response.body?.cancel();
-    } catch (error) {
-      if (options.signal?.aborted || isAbortedError(error)) throw new AbortedError();
-      reason = describeFetchError(error);
-      if (isLast || !isTransient(error)) throw new Error(reason, { cause: error });
+function isWorthRepeating(error: unknown, { repeatsAfterSilence }: LlmLimits): boolean {
+  if (error instanceof SilentStreamError) return repeatsAfterSilence;
+  return error instanceof LLMHttpError && OVERLOADED.includes(error.status);
+}
+
+/** How long a 429 asks to wait; nothing where it doesn't say. */
+function pauseOf({ retryAfter }: LLMHttpError): number | undefined {
+  if (!retryAfter) return undefined;
+  const pauseMs = Number(retryAfter) * 1000;
+  const untilMs = Date.parse(retryAfter) - Date.now();
+  return [pauseMs, untilMs].find((ms) => ms >= 0);
+}
+
+async function exchange(
+  url: string,
+  options: RequestOptions,
+  answer: StreamedAnswer,
+  { silenceMs }: LlmLimits,
+): Promise<ModelAnswer> {
+  const silence = new AbortController();
+  const signal = options.signal ? AbortSignal.any([options.signal, silence.signal]) : silence.signal;
+  const timer = setTimeout(() => silence.abort(new SilentStreamError(silenceMs)), silenceMs);
+  try {
+    const response = await sendRequest(url, { ...options, signal });
+    timer.refresh();
+    if (!response.ok) {
+      throw new LLMHttpError(response.status, await response.text(), response.headers.get('retry-after'));
     }
-    await pauseBeforeRetry(attempt, reason, limits, options.signal);
+    if (!response.body) throw new Error('No response body');
+    for await (const chunk of response.body) {
+      timer.refresh();
+      answer.add(chunk);
+    }
+    return answer.finish();
+  } catch (error) {
+    if (answer.isComplete && !options.signal?.aborted) return answer.finish(); // only the connection ended badly
+    throw error;
+  } finally {
+    clearTimeout(timer);
   }
 }

@@ -1,4 +1,5 @@
-import { withWindow } from '#common/protocol/operations';
+import type { LlmCallOptions, ModelMessage } from '#common/chat';
+import { type AskingWindow, withWindow } from '#common/protocol/operations';
 import {
   createModelProvider,
   deleteModelProvider,
@@ -19,6 +20,14 @@ export const modelOperations = {
 };
 
 export const llmOperations = {
-  call: withWindow(callLLMFromPage),
+  call: withWindow(
+    (
+      window: AskingWindow,
+      provider: string,
+      model: string,
+      messages: ModelMessage[],
+      options?: LlmCallOptions | null,
+    ) => callLLMFromPage(window, provider, model, messages, options),
+  ),
   cancel: cancelLLMFromPage,
 };

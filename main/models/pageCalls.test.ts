@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { LlmCallOptions } from '#common/chat';
 import { setCloudToken } from '#main/cloud/cloudLogin';
@@ -27,6 +28,30 @@ test('a question streams to its window unless the page wants the whole answer al
   window.pushed = [];
   expect(await ask({ notifyStream: false })).toBe('好');
   expect(window.pushed).toEqual([]);
+});
+
+test('an answer comes without thoughts, wherever they begin or end', async () => {
+  const contents = ['<think>用户让我</think>\n\n好', '用户让我</think>好', '<think>用户让我', '好 <think>想</think>的'];
+  model.replies = contents.map((content) => ({ content }));
+  const answers: string[] = [];
+  for (const _ of contents) answers.push(await ask());
+  expect(answers).toEqual(['好', '好', '', '好 的']);
+});
+
+test('a service that says nothing is given up for good', async () => {
+  model.requests = [];
+  model.replies = [silent];
+  const asked = callLLMFromPage(window, 'cloud:default', 'm', [{ role: 'user', content: '?' }], null, 200);
+  await expect(asked).rejects.toThrow('请求超时，请检查网络后重试');
+  expect(model.requests).toHaveLength(1);
+});
+
+test('a question about a picture fails where the model sees none', async () => {
+  const refuse = (response: ServerResponse) => response.writeHead(400).end('Model do not support image input');
+  model.replies = [refuse];
+  const picture = { type: 'image_url' as const, image_url: { url: 'data:image/png;base64,AAAA' } };
+  const asked = callLLMFromPage(window, 'cloud:default', 'blind', [{ role: 'user', content: [picture] }]);
+  await expect(asked).rejects.toThrow('当前模型不支持图片，请换一个视觉模型');
 });
 
 test('a newer call with the same id, a cancel and the time limit each end a call', async () => {

@@ -1,7 +1,12 @@
 // One question of a page to a model, outside any conversation.
 import type { LlmCallOptions, ModelMessage } from '#common/chat';
 import type { AskingWindow } from '#common/protocol/operations';
-import { callLLM } from './callLLM';
+import { askOnce } from './askOnce';
+import { SilentStreamError } from './llmErrors';
+import { LLM_LIMITS } from './llmRequest';
+
+/** People wait for these answers in front of a button, so a silent service is given up sooner, and for good. */
+const SILENCE_MS = 180_000;
 
 const running = new Map<string, AbortController>();
 
@@ -12,8 +17,9 @@ export async function callLLMFromPage(
   modelId: string,
   messages: ModelMessage[],
   options?: LlmCallOptions | null,
+  silenceMs = SILENCE_MS,
 ): Promise<string> {
-  const { requestId, timeoutMs = 0, stream = true, ...rest } = options ?? {};
+  const { requestId, timeoutMs = 0, ...rest } = options ?? {};
   const handle = new AbortController();
   if (requestId) {
     running.get(requestId)?.abort();
@@ -21,12 +27,12 @@ export async function callLLMFromPage(
   }
   const timer = timeoutMs > 0 ? setTimeout(() => handle.abort(), timeoutMs) : undefined;
   try {
-    const { content } = await callLLM(
+    return await askOnce(
       providerId,
       {
         modelId,
         messages,
-        stream,
+        isAboutPictures: true,
         max_tokens: rest.max_tokens,
         response_format: rest.response_format,
         temperature: rest.temperature,
@@ -34,8 +40,10 @@ export async function callLLMFromPage(
         signal: handle.signal,
       },
       window,
+      { ...LLM_LIMITS, silenceMs, repeatsAfterSilence: false },
     );
-    return content;
+  } catch (error) {
+    throw error instanceof SilentStreamError ? new Error('请求超时，请检查网络后重试', { cause: error }) : error;
   } finally {
     clearTimeout(timer);
     if (requestId && running.get(requestId) === handle) running.delete(requestId);

@@ -1,9 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import type { CallThoughts } from '#common/chat';
 import type { Message, MessageInput } from '#common/records/conversation';
 import { parseColumn } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
 
 type MessageRow = Omit<Message, 'attachments' | 'tool_calls'> & { attachments: string; tool_calls: string };
+
+/** All but `call_thoughts`, which are long and only for the model that had them. */
+const COLUMNS = 'id, conversation_id, role, content, attachments, tool_calls, tool_call_id, created_at';
 
 function parseMessage(row: MessageRow): Message {
   return { ...row, attachments: parseColumn(row.attachments, []), tool_calls: parseColumn(row.tool_calls, []) };
@@ -13,7 +17,7 @@ function parseMessage(row: MessageRow): Message {
 export function getMessages(conversationId: string, afterId = ''): Message[] {
   const rows = getDatabase()
     .prepare<[string, string], MessageRow>(
-      `SELECT * FROM messages
+      `SELECT ${COLUMNS} FROM messages
        WHERE conversation_id = ? AND rowid > coalesce((SELECT rowid FROM messages WHERE id = ?), 0)
        ORDER BY created_at, rowid`,
     )
@@ -21,7 +25,7 @@ export function getMessages(conversationId: string, afterId = ''): Message[] {
   return rows.map(parseMessage);
 }
 
-export function addMessage(data: MessageInput): Message {
+export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Message {
   const message: Message = {
     id: randomUUID(),
     conversation_id: data.conversation_id,
@@ -36,13 +40,14 @@ export function addMessage(data: MessageInput): Message {
   database.transaction(() => {
     database
       .prepare(
-        `INSERT INTO messages (id, conversation_id, role, content, attachments, tool_calls, tool_call_id, created_at)
-         VALUES (@id, @conversation_id, @role, @content, @attachments, @tool_calls, @tool_call_id, @created_at)`,
+        `INSERT INTO messages (${COLUMNS}, call_thoughts)
+         VALUES (@id, @conversation_id, @role, @content, @attachments, @tool_calls, @tool_call_id, @created_at, @thoughts)`,
       )
       .run({
         ...message,
         attachments: JSON.stringify(message.attachments),
         tool_calls: JSON.stringify(message.tool_calls),
+        thoughts: callThoughts ? JSON.stringify(callThoughts) : '',
       });
     database
       .prepare('UPDATE conversations SET updated_at = ? WHERE id = ?')
@@ -51,11 +56,18 @@ export function addMessage(data: MessageInput): Message {
   return message;
 }
 
+/** What came with the tool calls of a message. */
+export function getCallThoughts(messageId: string): CallThoughts | undefined {
+  const query = 'SELECT call_thoughts FROM messages WHERE id = ?';
+  const row = getDatabase().prepare<[string], { call_thoughts: string }>(query).get(messageId);
+  return parseColumn(row?.call_thoughts ?? '', undefined);
+}
+
 /** At most `limit` messages in their stored order, counted from the newest; `skip` of the newest are left out. */
 export function getNewestMessages(conversationId: string, limit: number, skip = 0): Message[] {
   return getDatabase()
     .prepare<[string, number, number], MessageRow>(
-      'SELECT * FROM messages WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?',
+      `SELECT ${COLUMNS} FROM messages WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
     )
     .all(conversationId, limit, skip)
     .map(parseMessage)

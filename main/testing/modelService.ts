@@ -5,7 +5,6 @@ import { readJson, sendJson, startServer } from './httpServer';
 
 interface ModelRequest {
   model: string;
-  stream: boolean;
   messages: ModelMessage[];
   tools?: { function: { name: string } }[];
 }
@@ -21,13 +20,15 @@ type Reply = ScriptedAnswer | ((response: ServerResponse, request: ModelRequest)
 export interface TestModel {
   url: string;
   stop(): void;
-  /** The streamed requests, which are those of chat turns. */
+  /** All but those for titles and summaries, which are made in the background. */
   requests: ModelRequest[];
-  /** One for each streamed request to come. */
+  /** One for each of these requests to come. */
   replies: Reply[];
-  /** Answers titles, summaries and other questions without a stream. */
-  answerWhole: (request: ModelRequest) => string;
+  /** Writes titles and summaries. */
+  writeNote: (request: ModelRequest) => string;
 }
+
+const ASKS_FOR_NOTE = /起一个简短的中文标题|对话摘要助手/;
 
 const event = (value: unknown) => `data: ${JSON.stringify(value)}\n\n`;
 
@@ -45,13 +46,14 @@ function streamAnswer(response: ServerResponse, { content, calls = [] }: Scripte
 export async function startTestModel(): Promise<TestModel> {
   const server = await startServer(async (request, response) => {
     const body = await readJson<ModelRequest>(request);
-    if (!body.stream) return sendJson(response, 200, { choices: [{ message: { content: model.answerWhole(body) } }] });
+    const isForNote = ASKS_FOR_NOTE.test(String(body.messages[0]?.content));
+    if (isForNote) return streamAnswer(response, { content: model.writeNote(body) });
     model.requests.push(body);
     const reply = model.replies.shift();
     if (typeof reply === 'function') reply(response, body);
     else if (reply) streamAnswer(response, reply);
     else sendJson(response, 500, { error: 'No test expected this request' });
   });
-  const model: TestModel = { ...server, requests: [], replies: [], answerWhole: () => '' };
+  const model: TestModel = { ...server, requests: [], replies: [], writeNote: () => '' };
   return model;
 }

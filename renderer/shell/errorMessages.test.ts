@@ -21,6 +21,21 @@ test.each([
     text: 'Image API error 400: {"error":"\\u8bf7\\u6c42\\u8d85\\u65f6"}',
     shown: '请求超时，请检查网络后重试',
   },
+  {
+    why: 'what a chat service says, and not the type of its refusal',
+    text: 'LLM API error 400: {"error":{"message":"Please use /v1/responses instead.","type":"invalid_request_error"}}',
+    shown: 'Please use /v1/responses instead.',
+  },
+  {
+    why: 'a code that says more than its sentence',
+    text: 'LLM API error 400: {"error":{"message":"Too many tokens","type":"invalid_request_error","code":"context_length_exceeded"}}',
+    shown: '内容长度超出模型上限，请缩短提示词或参考图数量',
+  },
+  { why: 'the sentence in a list', text: 'LLM API error 400: [{"error":{"message":"Bad call"}}]', shown: 'Bad call' },
+  { why: 'a cloud that is away', text: 'AUTH_REFRESH_HTTP_502', shown: '服务暂时不可用，请稍后重试' },
+  { why: 'an answer that took too long', text: 'Timed out after 120000 ms', shown: '请求超时，请检查网络后重试' },
+  { why: 'an answer that broke off', text: '网络请求失败：terminated', shown: '连接中断，请重试' },
+  { why: 'an account that has ended', text: 'Your account was terminated', shown: 'Your account was terminated' },
   { why: 'a message without an error', text: 'LLM API error 400: {"message":"Bad tool"}', shown: 'Bad tool' },
   { why: 'an unknown text', text: 'disk quota', shown: 'disk quota' },
   ...['{"error":{"code":"x"}}', 'null', '[1', '{"error":5}'].map((body) => ({

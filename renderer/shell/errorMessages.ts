@@ -1,9 +1,10 @@
 // Turns the technical text of an error into one sentence that tells the user what went wrong and what to do.
 
 /** Fragment of an error text and what to say for it. The first row that matches wins. */
-const ERROR_MAP: [fragment: string, message: string][] = [
-  // Before its cause, which would have the user try again: the picture is paid for.
+const ERROR_MAP: [fragment: string | RegExp, message: string][] = [
+  // Before their cause, which would have the user try again: these pictures are paid for.
   ['图片下载失败', '图片下载失败，URL 已保留可手动复制访问'],
+  ['下载结果图失败', '抠图已完成，但结果图下载失败，请检查网络'],
   ['Insufficient token balance', 'Token 余额不足，请联系管理员充值'],
   ['Insufficient credit balance', '积分余额不足，请联系管理员充值'],
   ['Cloud login required', '请先登录云端账号'],
@@ -67,6 +68,9 @@ const ERROR_MAP: [fragment: string, message: string][] = [
   ['服务商未返回', '服务商未返回图片，请重试或更换模型'],
   ['Model provider not found', '所选模型服务已不存在，请重新选择模型'],
   ['aborted due to timeout', '请求超时，请检查网络后重试'],
+  ['Timed out after', '请求超时，请检查网络后重试'],
+  [/(^|[：（])terminated/, '连接中断，请重试'], // not an account that a service has terminated
+  ['_REFRESH_HTTP_', '服务暂时不可用，请稍后重试'], // in records of earlier versions
   ['No SKILL.md found in archive', '下载的压缩包里没有 SKILL.md，不是可用的技能'],
   ['not a zip file', '下载的文件不是有效的压缩包'],
   ['Failed to parse download response', '技能市场没有给出可下载的文件，请稍后重试'],
@@ -82,7 +86,9 @@ const ERROR_MAP: [fragment: string, message: string][] = [
 ];
 
 function knownMessage(text: string) {
-  return ERROR_MAP.find(([fragment]) => text.includes(fragment))?.[1];
+  const isIn = (fragment: string | RegExp) =>
+    typeof fragment === 'string' ? text.includes(fragment) : fragment.test(text);
+  return ERROR_MAP.find(([fragment]) => isIn(fragment))?.[1];
 }
 
 /** The service's own sentence inside "LLM API error 400: {…}", when there is one. */
@@ -90,7 +96,7 @@ function unwrap(text: string) {
   const body = /(?:LLM|Image) API error \d+: (.*)/s.exec(text)?.[1];
   if (!body) return undefined;
   try {
-    const parsed = JSON.parse(body) as { error?: unknown; message?: unknown } | null;
+    const [parsed] = [JSON.parse(body)].flat() as ({ error?: unknown; message?: unknown } | null)[]; // some send a list
     const inner = (parsed?.error as { message?: unknown } | undefined)?.message || parsed?.error || parsed?.message;
     return typeof inner === 'string' && inner ? inner : undefined;
   } catch {
@@ -100,8 +106,9 @@ function unwrap(text: string) {
 
 export function translateError(text?: string | null) {
   if (!text) return '操作失败';
-  // Services give a refused key the type of any bad request.
-  const known = knownMessage(text.includes('API error 401') ? text.replaceAll('invalid_request_error', '') : text);
+  // Chat services give everything that they refuse this type, and others do so for a key. Their sentence says more.
+  const isBareType = /LLM API error|API error 401/.test(text);
+  const known = knownMessage(isBareType ? text.replaceAll('invalid_request_error', '') : text);
   if (known) return known;
   const inner = unwrap(text);
   return inner ? (knownMessage(inner) ?? inner) : text;

@@ -1,7 +1,7 @@
 // Turns the stored messages of a conversation into what a model can read.
 import type { ChatAttachment, ContentPart, ModelMessage } from '#common/chat';
 import type { Message } from '#common/records/conversation';
-import { getNewestMessages } from '#main/records/messages';
+import { getCallThoughts, getNewestMessages } from '#main/records/messages';
 import { RECENT_ROUNDS, repairHistoryHead } from './promptBudget';
 
 const PAGE = 20;
@@ -54,7 +54,9 @@ export async function toModelMessage(
 ): Promise<ModelMessage> {
   const { role, content, attachments, tool_calls, tool_call_id } = message;
   if (role === 'tool') return { role, content, tool_call_id };
-  if (role === 'assistant') return { role, content, ...(tool_calls.length && { tool_calls }) };
+  if (role === 'assistant') {
+    return { role, content, ...(tool_calls.length && { tool_calls, thoughts: getCallThoughts(message.id) }) };
+  }
   if (!attachments.length) return { role, content };
   const parts = await Promise.all(
     attachments.map(async (attachment, index): Promise<ContentPart | undefined> => {

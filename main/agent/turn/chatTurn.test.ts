@@ -46,7 +46,7 @@ afterAll(() => model.stop());
 beforeEach(() => {
   model.requests = [];
   model.replies = [];
-  model.answerWhole = () => '';
+  model.writeNote = () => '';
   window = createTestWindow();
   useBot({ tool_approval: 'off' });
 });
@@ -280,10 +280,10 @@ test('a newer message ends the running turn, does not see its end and is answere
 });
 
 test('a model that fails for good ends the turn with its reason', async () => {
-  model.replies = [(response) => response.writeHead(429).end('slow down')];
+  model.replies = [(response) => response.writeHead(400).end('too long')];
   await send('你好');
-  expect(stored()).toEqual(['user: 你好', 'assistant: [Error] LLM API error 429: slow down']);
-  expect(events()).toMatchObject([{ type: 'error', error: 'LLM API error 429: slow down' }]);
+  expect(stored()).toEqual(['user: 你好', 'assistant: [Error] LLM API error 400: too long']);
+  expect(events()).toMatchObject([{ type: 'error', error: 'LLM API error 400: too long' }]);
 });
 
 test('after 25 rounds of calls the model answers without tools', async () => {
@@ -397,7 +397,7 @@ test('a picture is copied to no other computer', async () => {
 });
 
 test('a conversation names itself, but keeps a title of the user', async () => {
-  model.answerWhole = () => '「一二三四五六七八九十一二三四五六七」';
+  model.writeNote = () => '「一二三四五六七八九十一二三四五六七」';
   const title = '一二三四五六七八九十一二三四五';
   model.replies = [{ content: '你好' }, { content: '你好' }];
   await send('你好');
@@ -407,7 +407,7 @@ test('a conversation names itself, but keeps a title of the user', async () => {
 
   conversation = createConversation(bot.id);
   const asked = new Promise((resolve) => {
-    model.answerWhole = () => {
+    model.writeNote = () => {
       updateConversationTitle(conversation.id, '我的标题');
       setTimeout(resolve, 50);
       return '自动标题';
@@ -420,7 +420,7 @@ test('a conversation names itself, but keeps a title of the user', async () => {
 
 test('what has become too long for the model is summed up, from the thirteenth message on', async () => {
   const summaryRequests: string[] = [];
-  model.answerWhole = ({ messages }) => {
+  model.writeNote = ({ messages }) => {
     const text = String(messages[1]?.content);
     if (!text.includes('需要摘要的对话：')) return '';
     summaryRequests.push(text);
@@ -440,8 +440,5 @@ test('what has become too long for the model is summed up, from the thirteenth m
     '需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1',
     '之前的摘要：摘要1\n\n需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1\nAI: 答1\n用户: 问2',
   ]);
-  expect(model.requests.at(-1)?.messages).toContainEqual({
-    role: 'system',
-    content: '以下是之前对话的摘要，请在回答时参考：\n摘要1',
-  });
+  expect(model.requests.at(-1)?.messages[0]?.content).toMatch(/\n\n以下是之前对话的摘要，请在回答时参考：\n摘要1$/);
 });

@@ -177,14 +177,14 @@ async function answer(turn: ChatTurn): Promise<string> {
       `about ${estimateMessagesTokens(messages)} tokens, ${tools.length} tools`,
   );
   for (let round = 1; round <= MAX_TOOL_ROUNDS; round++) {
-    const { content, tool_calls } = await askModel(turn, round, messages, tools);
+    const { content, tool_calls, thoughts } = await askModel(turn, round, messages, tools);
     if (!tool_calls) return content;
-    addMessage({ conversation_id: conversationId, role: 'assistant', content, tool_calls });
+    addMessage({ conversation_id: conversationId, role: 'assistant', content, tool_calls }, thoughts);
     const { results, hasOrderedImage } = await runToolRound(turn, tool_calls);
     for (const result of results) {
       addMessage({ conversation_id: conversationId, ...result });
     }
-    messages.push({ role: 'assistant', content, tool_calls }, ...results);
+    messages.push({ role: 'assistant', content, tool_calls, thoughts }, ...results);
     push({ type: 'tool_done' });
     if (hasOrderedImage) {
       push({ type: 'content', content: IMAGE_REPLY });
@@ -201,7 +201,7 @@ async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[],
   throwIfAborted(signal);
   const started = performance.now();
   const streamContext = { conversationId, requestId };
-  const result = await callLLM(providerId, { modelId, messages, tools, stream: true, signal, streamContext }, window);
+  const result = await callLLM(providerId, { modelId, messages, tools, signal, streamContext }, window);
   const duration = Math.round(performance.now() - started);
   console.log(
     `[chat] round ${round}: ${duration} ms, ${result.content.length} characters, ${result.tool_calls?.length ?? 0} calls`,

@@ -2,7 +2,7 @@
 import type { ModelMessage } from '#common/chat';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { Message } from '#common/records/conversation';
-import { callLLM } from '#main/models/callLLM';
+import { askOnce } from '#main/models/askOnce';
 import { getConversation, updateAutomaticTitle } from '#main/records/conversations';
 import { getSpokenMessages } from '#main/records/messages';
 import { estimateMessagesTokens, estimateTokens, getModelPromptBudget, RECENT_ROUNDS } from '../context/promptBudget';
@@ -13,7 +13,6 @@ const TITLE_SOURCES = new Map([
   [1, 2],
   [5, 10],
 ]);
-const TITLE_TOKENS = 30;
 const TITLE_LENGTH = 15;
 const SUMMARY_THRESHOLD = 10;
 
@@ -39,11 +38,8 @@ export async function maybeGenerateTitle(
       },
       { role: 'user', content: spoken.slice(0, count).map(toLine).join('\n') },
     ];
-    const { content } = await callLLM(providerId, { modelId, messages, max_tokens: TITLE_TOKENS });
-    const title = content
-      .trim()
-      .replace(/^["'「]|["'」]$/g, '')
-      .slice(0, TITLE_LENGTH);
+    const answer = await askOnce(providerId, { modelId, messages });
+    const title = answer.replace(/^["'「]|["'」]$/g, '').slice(0, TITLE_LENGTH);
     if (title && updateAutomaticTitle(conversationId, title))
       window?.push('chat:titleUpdated', { conversationId, title });
   } catch (error) {
@@ -58,8 +54,8 @@ export async function maybeGenerateSummary(conversationId: string, providerId: s
     const older = spoken.slice(0, -2 * RECENT_ROUNDS);
     if (spoken.length < SUMMARY_THRESHOLD || !older.length) return;
     const messages = summaryRequest(older, getSummary(conversationId)?.summary, getModelPromptBudget(modelId));
-    const { content } = await callLLM(providerId, { modelId, messages });
-    if (content) upsertSummary(conversationId, content, estimateTokens(content));
+    const summary = await askOnce(providerId, { modelId, messages });
+    if (summary) upsertSummary(conversationId, summary, estimateTokens(summary));
   } catch (error) {
     console.warn('[chat] no summary:', error);
   }

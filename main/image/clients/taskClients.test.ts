@@ -40,7 +40,7 @@ describe('the cloud', () => {
   test.each<[why: string, replies: Reply[], error: string, token: string | null]>([
     ['a second 401', [expired, json({ token: 'second' }), expired], 'Image API error 401: Token expired', 'second'],
     ['a refused renewal', [task, expired, expired], 'Image API error 401: Token expired', null],
-    ['a renewal that is down', [expired, down], 'CLOUD_TOKEN_REFRESH_HTTP_502', 'first'],
+    ['a renewal that is down', [expired, down], '服务暂时不可用，请稍后重试', 'first'],
     ['a failed task', [task, json({ status: 'failed' })], 'Image generation failed', 'first'],
     ['an unknown task', [task, json({}, 404)], 'Image API error 404: 任务不存在或已过期 (task_id=t1)', 'first'],
     ['an empty result', [task, json({ status: 'completed', result: {} })], 'No image data in response', 'first'],

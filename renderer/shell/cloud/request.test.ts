@@ -101,7 +101,7 @@ describe('an expired token', () => {
 
   test('costs only the call when the renewal fails for another reason', async () => {
     open(expiring(() => json(502, {})));
-    await expect(request('GET', '/a')).rejects.toThrow('AUTH_REFRESH_HTTP_502');
+    await expect(request('GET', '/a')).rejects.toThrow('服务暂时不可用');
     expect(getCloudToken()).toBe('old');
     expect(ended).toEqual([]);
   });

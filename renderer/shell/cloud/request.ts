@@ -138,7 +138,7 @@ async function requestNewToken(): Promise<string | null> {
   }
   const { ok, status, data } = received;
   if (status === 401 || status === 403) return newerToken();
-  if (!ok) throw new AuthRefreshTransientError(`AUTH_REFRESH_HTTP_${status}`);
+  if (!ok) throw new AuthRefreshTransientError('服务暂时不可用，请稍后重试');
   const { token } = membersOf(data);
   if (typeof token !== 'string' || !token) return newerToken();
   if (getCloudToken() !== startingToken) return getCloudToken();

@@ -2,6 +2,7 @@
 
 import { computed, reactive, ref, shallowRef } from 'vue';
 import { messageOf } from '#common/errors';
+import { translateError } from '#shell/errorMessages';
 import { useNewest } from '#shell/stores/newest';
 
 export const LOADING = '加载中...';
@@ -19,7 +20,7 @@ export function useLoad() {
   function run<Answer>(asked: Promise<Answer>, take: (answer: Answer) => void, onFailure?: () => void) {
     error.value = '';
     return newest.run(asked, take, (failure) => {
-      error.value = messageOf(failure, '加载失败');
+      error.value = translateError(messageOf(failure, FAILED));
       onFailure?.();
     });
   }

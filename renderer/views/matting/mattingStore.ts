@@ -10,6 +10,7 @@ import type {
   MattingSource,
 } from '#common/records/matting';
 import { onLoginEnd } from '#shell/cloud/token';
+import { translateError } from '#shell/errorMessages';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useNewest } from '#shell/stores/newest';
 
@@ -90,10 +91,10 @@ export const useMattingStore = defineStore('matting', () => {
     const entry: MattingTaskEntry = { id, sourcePath, source, providerId, status: 'uploading', startedAt: Date.now() };
     tasks.value.unshift(entry);
     try {
-      const { taskId, ...outcome } = await api.matting.invoke('segment', { ...input, clientId: id });
-      updateTask(id, { id: taskId, ...outcome });
+      const { taskId, error, ...outcome } = await api.matting.invoke('segment', { ...input, clientId: id });
+      updateTask(id, { id: taskId, ...outcome, error: error && translateError(error) });
     } catch (error) {
-      updateTask(id, { status: 'failed', error: messageOf(error) });
+      updateTask(id, { status: 'failed', error: translateError(messageOf(error)) });
       throw error;
     }
     if (source === 'cloud') account.refreshBalancesThrottled().catch(() => {}); // the next refresh brings them

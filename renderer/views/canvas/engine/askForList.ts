@@ -13,7 +13,7 @@ export async function askForList(services: EngineServices, model: ChosenModel, s
       { role: 'system', content: system },
       { role: 'user', content: user },
     ],
-    { stream: false, notifyStream: false, max_tokens: 4000, response_format: { type: 'json_object' } },
+    { notifyStream: false, response_format: { type: 'json_object' } },
   );
   const answer = extractJson(reply);
   const isStructured = typeof answer === 'object' && answer !== null;

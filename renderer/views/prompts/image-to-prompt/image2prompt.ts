@@ -4,6 +4,7 @@ import { messageOf } from '#common/errors';
 import { severalAtATime } from '#common/queues';
 import { currentLogin } from '#shell/cloud/token';
 import { showToast } from '#shell/controls/overlays/toast';
+import { translateError } from '#shell/errorMessages';
 import { readPicture } from '#shell/pictures/images';
 import { getSystemPrompt, getUserPrompt, isPresetText } from '#shell/pictures/imageToPrompt';
 import { reducePicture } from '#shell/pictures/pictureWorker';
@@ -88,7 +89,7 @@ export const useImage2PromptStore = defineStore('image2prompt', () => {
       const result = await askAboutPicture(vision, { instruction, text: getUserPrompt(outputLang.value), image });
       changeTask(id, { status: 'done', result });
     } catch (error) {
-      changeTask(id, { status: 'error', error: messageOf(error, '反推失败') });
+      changeTask(id, { status: 'error', error: translateError(messageOf(error, '反推失败')) });
     }
   }
 

@@ -8,6 +8,7 @@ import type {
   TemplateCategoryInput,
   TemplateInput,
 } from '#common/records/creativeTemplate';
+import { translateError } from '#shell/errorMessages';
 import { useNewest } from '#shell/stores/newest';
 import { recordChanges, useRecordList, withUpdated } from '#shell/stores/recordList';
 
@@ -129,7 +130,7 @@ function useCloudTemplates() {
   /** `isQuiet` keeps a failure from standing in place of a list that did load. */
   async function fetchCloudCategories({ isQuiet = false } = {}) {
     cloudCategories.value = await api.creativeTemplate.invoke('cloudCategories').catch((error) => {
-      if (!isQuiet) cloudError.value = messageOf(error);
+      if (!isQuiet) cloudError.value = translateError(messageOf(error));
       return [];
     });
   }
@@ -145,7 +146,7 @@ function useCloudTemplates() {
       cloudPageSize.value = found.pageSize;
     };
     await run(api.creativeTemplate.invoke('cloudList', { ...asked, ...filter }), show, (error) => {
-      cloudError.value = messageOf(error);
+      cloudError.value = translateError(messageOf(error));
       show({ ...asked, items: [], total: 0 });
     });
   }

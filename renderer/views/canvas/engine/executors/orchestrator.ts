@@ -15,7 +15,7 @@ import {
 } from '../plan/textRules';
 import { getUpstreamImageSources } from '../upstream';
 
-const CALL_OPTIONS = { stream: true, notifyStream: false, max_tokens: 3000, timeoutMs: 180_000 };
+const CALL_OPTIONS = { notifyStream: false, timeoutMs: 180_000 };
 
 function joinParagraphs(texts: string[]): string {
   const paragraphs = texts.map((text) => text.trim());

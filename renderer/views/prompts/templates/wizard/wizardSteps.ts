@@ -1,6 +1,7 @@
 import { ref } from 'vue';
 import { messageOf } from '#common/errors';
 import { type Inspiration, referencesOf } from '#common/records/inspiration';
+import { translateError } from '#shell/errorMessages';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import { groupModelsOf } from '#shell/models/modelGroups';
@@ -43,7 +44,7 @@ export function useWizardSteps(onDraft: (draft: TemplateDraft) => void) {
     try {
       onDraft(await step());
     } catch (failure) {
-      error.value = messageOf(failure, 'AI 拆解失败');
+      error.value = translateError(messageOf(failure, 'AI 拆解失败'));
     }
     busyText.value = '';
   }

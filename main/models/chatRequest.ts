@@ -1,0 +1,64 @@
+// What is sent to a chat model: one form that every service takes.
+import type { CallThoughts, ContentPart, ModelMessage, ToolCall } from '#common/chat';
+import { parseRecord } from '#common/loose';
+
+/** The body of a request. What is undefined in it is not sent. */
+export interface ChatRequest {
+  model: string;
+  messages: SentMessage[];
+  stream: true;
+  stream_options: { include_usage: true };
+  cloud_model_id?: number;
+  tools?: unknown[];
+  temperature?: number;
+  max_tokens?: number;
+  max_completion_tokens?: number;
+  response_format?: Record<string, unknown>;
+  reasoning_effort?: 'none';
+}
+
+export interface SentMessage extends Pick<CallThoughts, 'reasoning_content' | 'reasoning_details'> {
+  role: ModelMessage['role'];
+  content: string | ContentPart[] | null;
+  tool_calls?: SentCall[];
+  tool_call_id?: string;
+}
+
+type SentCall = ToolCall & { extra_content?: unknown };
+
+/** Services refuse a second system message, empty texts and broken arguments, each for reasons of its own. */
+export function toSentMessages(messages: ModelMessage[], providerId: string, modelId: string): SentMessage[] {
+  const system = messages.flatMap(({ role, content }) => (role === 'system' && content ? [content] : []));
+  const others = messages.filter(({ role }) => role !== 'system');
+  return [
+    ...(system.length ? [{ role: 'system' as const, content: system.join('\n\n') }] : []),
+    ...others.map((message) => toSentMessage(message, providerId, modelId)),
+  ];
+}
+
+function toSentMessage(message: ModelMessage, providerId: string, modelId: string): SentMessage {
+  if (message.role === 'user') return { role: 'user', content: withoutEmptyParts(message.content) };
+  if (message.role !== 'assistant') return message;
+  const { role, content, tool_calls = [], thoughts } = message;
+  if (!tool_calls.length) return { role, content };
+  const isOwn = thoughts?.provider_id === providerId && thoughts.model_id === modelId;
+  const { reasoning_content, reasoning_details, extra_content }: Partial<CallThoughts> = isOwn ? thoughts : {};
+  return {
+    role,
+    content: content.trim() ? content : null,
+    tool_calls: tool_calls.map((call, index) => toSentCall(call, extra_content?.[index])),
+    reasoning_content,
+    reasoning_details,
+  };
+}
+
+function toSentCall({ id, function: { name, arguments: written } }: ToolCall, extra: unknown): SentCall {
+  const args = parseRecord(written) ? written : '{}';
+  return { id, type: 'function', function: { name, arguments: args }, extra_content: extra ?? undefined };
+}
+
+function withoutEmptyParts(content: string | ContentPart[]): string | ContentPart[] {
+  if (typeof content === 'string') return content;
+  const parts = content.filter((part) => part.type !== 'text' || part.text.trim());
+  return parts.length ? parts : '';
+}
