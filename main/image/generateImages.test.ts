@@ -78,13 +78,14 @@ test.each([
   expect(fileOf(record).equals(bytes)).toBe(true);
 });
 
-test('records the address of a picture before it is downloaded, in a second attempt if need be', async () => {
+test('records the address of a picture before it is downloaded, and begins anew where that breaks off', async () => {
   let known: string | undefined;
   studio.service.replies = [
     atAddress(),
     (response) => {
       known = listRecentGenerations()[0]?.result_url;
-      response.destroy();
+      response.writeHead(200, { 'Content-Length': PICTURE.length });
+      response.write(PICTURE.subarray(0, 20), () => response.destroy());
     },
     raw(PICTURE, 'text/plain'),
   ];

@@ -70,7 +70,7 @@ async function buildRequest(order: ImageOrder, cloudModelId: number | undefined,
 }
 
 async function submit(request: ImageRequest, login: Login, timing: Timing): Promise<Response> {
-  const attempts = { timeoutMs: timing.submitMs, errorPrefix: IMAGE_API_ERROR, timing };
+  const attempts = { timeoutMs: timing.answerMs, errorPrefix: IMAGE_API_ERROR, timing };
   try {
     return await postRequest(request, attempts);
   } catch (error) {

@@ -32,7 +32,7 @@ export async function callCustomImageAPI(provider: ModelProvider, order: ImageOr
 function send(request: ImageRequest, providerId: string, { modelId, timing }: ImageOrder): Promise<ImageApiResult[]> {
   return withSnapshot(request, async () => {
     const response = await postRequest(request, {
-      timeoutMs: timing.ownServiceMs,
+      timeoutMs: timing.answerMs,
       errorPrefix: IMAGE_API_ERROR,
       timing,
     });

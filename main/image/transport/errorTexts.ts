@@ -16,8 +16,11 @@ export function quoteService(said: unknown, secrets: string[]): string {
 }
 
 export async function readResponseError(response: Response, secrets: string[]): Promise<string> {
-  const body = await response.text().catch(() => '');
-  if (!body) return `HTTP ${response.status}`;
+  return describeRefusal(response.status, await response.text().catch(() => ''), secrets);
+}
+
+export function describeRefusal(status: number, body: string, secrets: string[]): string {
+  if (!body) return `HTTP ${status}`;
   const inner = innerMessage(body);
   if (!inner) return quoteService(body, secrets);
   const saysTooLittle = inner.length <= 50 && body.length > inner.length + 30;
