@@ -14,6 +14,7 @@ import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
+export { trustSystemCertificates } from './core/certificates';
 export { getWindowCloseBehavior } from './core/store/closeBehavior';
 export { serveRelay } from './files/relay';
 export { serveStoredFile } from './files/storedFile';
