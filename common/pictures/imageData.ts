@@ -8,6 +8,10 @@ export function looksLikeBase64(text: string): boolean {
   return data.length >= SHORTEST_BASE64 && !/[^\w+/=-]/.test(data);
 }
 
+export function isDataUrl(value: unknown): boolean {
+  return typeof value === 'string' && /^data:/i.test(value);
+}
+
 /** Takes any header "data:…;base64," off. The type is in lower case and without parameters; empty without a header. */
 export function splitDataUrl(text: string): { mimeType: string; base64: string } {
   const header = /^data:([^;,]{0,255})(?:;[^,]{0,255})?;base64,/i.exec(text);
