@@ -10,6 +10,7 @@ import { isFirstLaunch } from './core/installation/dataDir';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
 import { backfillAtStart } from './gallery/archive';
 import { cleanupStaleGenerations } from './image/generations';
+import { emptyInlineResults } from './image/inlineResults';
 import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
@@ -28,6 +29,7 @@ export async function startServices() {
   getDatabase();
   backfillAtStart();
   cleanupStaleGenerations();
+  await emptyInlineResults();
   void runStartupTasks();
   startAutoDownloadScheduler();
   void startKnowledge();
