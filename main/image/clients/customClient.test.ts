@@ -7,6 +7,7 @@ import { localFileUrl } from '#common/localFile';
 import { getProviderUsageStats } from '#main/records/usage';
 import { startServer } from '#main/testing/httpServer';
 import { drawn, json, PICTURE, type Reply, raw, SERVICE_KEY } from '#main/testing/imageService';
+import { plainPicture } from '#main/testing/pictures';
 import { useImageStudio } from '../testing';
 import { LOST_ANSWER } from '../transport/requests';
 
@@ -108,6 +109,16 @@ test('large references become upright JPEGs on white, and the mask follows the f
     { format: 'png', width: 768, height: 1024 },
   ]);
   expect((await sent[0]?.raw().toBuffer())?.at(-1)).toBe(255);
+});
+
+test('a small photo keeps its format, and goes upright and without what the camera noted', async () => {
+  const photo = plainPicture(200, 100, 'teal').withExif({ IFD3: { GPSLatitudeRef: 'N' } });
+  const bytes = await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  studio.service.replies = [drawn];
+  await studio.draw({ refImages: [bytes.toString('base64')] });
+  const { exif, ...sent } = await sharp(studio.service.requests[0]?.files[0]?.bytes).metadata();
+  expect(exif).toBeUndefined();
+  expect(sent).toMatchObject({ format: 'jpeg', width: 100, height: 200 });
 });
 
 test('a reference that cannot be read fails the picture before anything is submitted', async () => {
