@@ -49,12 +49,12 @@ const COMMENTS = /<!--.*?-->/gs;
 /** It may begin with declarations and comments, as any other XML does. */
 const SVG = /^(\xef\xbb\xbf)?([\s\]>]|<[?!][^>]*>)*<svg[\s>]/i;
 
-/** The ending for a picture's file, which is "png" for an SVG too; nothing where the bytes are no picture's. */
+/** The ending for a picture's file; nothing where the bytes are no picture's. */
 export function pictureExtension(bytes: Uint8Array): string | undefined {
   const type = imageTypeOfBytes(bytes);
   if (type) return type === 'image/jpeg' ? 'jpg' : type.slice('image/'.length);
   const text = String.fromCharCode(...bytes.subarray(0, PICTURE_HEAD_BYTES)).replace(COMMENTS, '');
-  return SVG.test(text) ? 'png' : undefined;
+  return SVG.test(text) ? 'svg' : undefined;
 }
 
 declare function atob(base64: string): string; // pages and back end both have it

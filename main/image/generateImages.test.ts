@@ -64,7 +64,7 @@ const JPEG_START = '\xff\xd8\xff';
 test.each([
   { header: '', start: JPEG_START, extension: 'jpg', size: 70 },
   { header: 'data:image/exe;base64,', start: JPEG_START, extension: 'jpg', size: 3_000_000 },
-  { header: 'data:image/svg+xml;charset=utf-8;base64,', start: '<svg>', extension: 'png', size: 70 },
+  { header: 'data:image/svg+xml;charset=utf-8;base64,', start: '<svg>', extension: 'svg', size: 70 },
 ])('saves a picture behind "$header" for a canvas node as .$extension', async ({ header, start, extension, size }) => {
   const bytes = Buffer.concat([Buffer.from(start, 'latin1'), randomBytes(size)]);
   const data = [
