@@ -10,10 +10,12 @@ import { isFirstLaunch } from './core/installation/dataDir';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
 import { backfillAtStart } from './gallery/archive';
 import { cleanupStaleGenerations } from './image/generations';
+import { emptyInlineResults } from './image/inlineResults';
 import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
+export { trustSystemCertificates } from './core/certificates';
 export { getWindowCloseBehavior } from './core/store/closeBehavior';
 export { serveRelay } from './files/relay';
 export { serveStoredFile } from './files/storedFile';
@@ -27,6 +29,7 @@ export async function startServices() {
   getDatabase();
   backfillAtStart();
   cleanupStaleGenerations();
+  await emptyInlineResults();
   void runStartupTasks();
   startAutoDownloadScheduler();
   void startKnowledge();

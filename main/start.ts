@@ -248,6 +248,7 @@ async function start() {
   lock.serve(answerOtherStart);
   if (window) await window.show();
   else console.log(announceTab());
+  void services?.trustSystemCertificates();
   if (isPackaged()) services?.scheduleFirstUpdateCheck();
 }
 

@@ -17,7 +17,7 @@ test.each([
 test.each([
   ['\xff\xd8\xff\xe0', 'jpg'],
   ['GIF89a', 'gif'],
-  ['\xef\xbb\xbf<?xml version="1.0"?>\n<!-- a -> b -->\n<!DOCTYPE svg [<!ENTITY a "b">]>\n<svg xmlns="">', 'png'],
+  ['\xef\xbb\xbf<?xml version="1.0"?>\n<!-- a -> b -->\n<!DOCTYPE svg [<!ENTITY a "b">]>\n<svg xmlns="">', 'svg'],
   ['<?xml version="1.0"?><Error><Code>AccessDenied</Code></Error>', undefined],
   ['<!DOCTYPE html><html><body><svg>', undefined],
 ])('a file that begins with %j ends in %s', (start, extension) => {

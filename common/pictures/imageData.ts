@@ -8,6 +8,10 @@ export function looksLikeBase64(text: string): boolean {
   return data.length >= SHORTEST_BASE64 && !/[^\w+/=-]/.test(data);
 }
 
+export function isDataUrl(value: unknown): boolean {
+  return typeof value === 'string' && /^data:/i.test(value);
+}
+
 /** Takes any header "data:…;base64," off. The type is in lower case and without parameters; empty without a header. */
 export function splitDataUrl(text: string): { mimeType: string; base64: string } {
   const header = /^data:([^;,]{0,255})(?:;[^,]{0,255})?;base64,/i.exec(text);
@@ -45,12 +49,12 @@ const COMMENTS = /<!--.*?-->/gs;
 /** It may begin with declarations and comments, as any other XML does. */
 const SVG = /^(\xef\xbb\xbf)?([\s\]>]|<[?!][^>]*>)*<svg[\s>]/i;
 
-/** The ending for a picture's file, which is "png" for an SVG too; nothing where the bytes are no picture's. */
+/** The ending for a picture's file; nothing where the bytes are no picture's. */
 export function pictureExtension(bytes: Uint8Array): string | undefined {
   const type = imageTypeOfBytes(bytes);
   if (type) return type === 'image/jpeg' ? 'jpg' : type.slice('image/'.length);
   const text = String.fromCharCode(...bytes.subarray(0, PICTURE_HEAD_BYTES)).replace(COMMENTS, '');
-  return SVG.test(text) ? 'png' : undefined;
+  return SVG.test(text) ? 'svg' : undefined;
 }
 
 declare function atob(base64: string): string; // pages and back end both have it

@@ -115,6 +115,8 @@ const GPT_STANDARD: ImageModelCapability = {
   qualities: GPT_IMAGE_QUALITIES,
 };
 
+const COGVIEW_4: ImageModelCapability = { ...DEFAULT_CAPABILITY, maxTotalPixels: 2 ** 21 };
+
 /** These know three sizes only, whatever the tier. */
 const GPT_STANDARD_IMAGE_MODEL_IDS = ['gpt-image-1.5', 'gpt-image-1', 'gpt-image-1-mini', 'chatgpt-image-latest'];
 
@@ -187,7 +189,8 @@ function getBaseModelId(modelId = ''): string {
 }
 
 export function getModelCapability(modelId?: string): ImageModelCapability {
-  return CAPABILITIES.get(getBaseModelId(modelId)) ?? DEFAULT_CAPABILITY;
+  const id = getBaseModelId(modelId);
+  return CAPABILITIES.get(id) ?? (id.startsWith('cogview-4') ? COGVIEW_4 : DEFAULT_CAPABILITY);
 }
 
 export function hasQualityOptions(modelId?: string): boolean {
@@ -273,4 +276,13 @@ function clampToCapableRange({ w, h }: Sides, longCap: number, totalCap = Infini
 
 function snap(side: number): number {
   return clamp(Math.floor(side / PIXEL_SNAP) * PIXEL_SNAP, PIXEL_MIN, PIXEL_MAX);
+}
+
+/** The same ratio with at least so many pixels; null where it has them, or where the text names none. */
+export function enlargePixels(pixels: string, least: number): string | null {
+  const sides = parsePixels(pixels);
+  if (!sides || sides.w * sides.h >= least) return null;
+  const scale = Math.sqrt(least / (sides.w * sides.h));
+  const snapUp = (side: number) => Math.ceil((side * scale) / PIXEL_SNAP) * PIXEL_SNAP;
+  return formatPixels({ w: snapUp(sides.w), h: snapUp(sides.h) });
 }

@@ -444,13 +444,13 @@ test('a record is repainted by an own service, whatever the user does meanwhile'
   const service = await startServer((request, response) => request.resume().on('end', () => waiting.push(response)));
   onTestFinished(service.stop);
   const ink = await plainPicture(300, 300, 'red').png().toBuffer();
-  const reply = JSON.stringify({ data: [{ b64_json: ink.toString('base64') }] });
-  async function repaint(meanwhile: () => Promise<void>) {
+  const drawn = { b64_json: ink.toString('base64') };
+  async function repaint(meanwhile: () => Promise<void>, result: object = drawn) {
     await editor.click('开始重绘');
     await expect.poll(() => waiting.length, PATIENT).toBe(1);
     await editor.button('生成中 1/1').waitFor();
     await meanwhile();
-    waiting.pop()?.setHeader('content-type', 'application/json').end(reply);
+    waiting.pop()?.end(JSON.stringify({ data: [result] }));
   }
 
   const api_base = `${service.url}/v1`;
@@ -467,6 +467,13 @@ test('a record is repainted by an own service, whatever the user does meanwhile'
   await repaint(() => editor.click('取消'));
   await editor.toast('已取消重绘');
   expect(await editor.panel('重绘对比').count()).toBe(0);
+
+  const url = 'http://127.0.0.1:1/lost.png';
+  await repaint(async () => {}, { url });
+  const loss = page.getByRole('dialog', { name: '重绘结果未能保存' });
+  await loss.getByText(url, { exact: true }).waitFor();
+  await loss.getByText('图片下载失败，URL 已保留可手动复制访问').waitFor();
+  await loss.getByRole('button', { name: '关闭' }).last().click();
 
   await repaint(async () => {
     await editor.tool('旋转/翻转');

@@ -17,7 +17,8 @@ let picture: Buffer;
 beforeAll(async () => {
   running = await startSignedIn();
   page = running.page;
-  picture = await plainPicture(64, 48, 'teal').png().toBuffer();
+  const photo = plainPicture(64, 48, 'teal').withExif({ IFD3: { GPSLatitudeRef: 'N' } });
+  picture = await photo.withMetadata({ orientation: 6 }).png().toBuffer();
   await running.cloud.control('PATCH /timing', { video_ms: 3_600_000 });
   await openAddress(page, '/ai-video');
 });
@@ -77,11 +78,15 @@ test('a video is made from references, followed to its end, and saved without a 
   await page.getByText(refusal.body.error).waitFor();
   await button('提交生成 · 12.00 积分').click();
   await button('取消', current()).waitFor();
-  expect(await lastSubmission()).toMatchObject({
+  const submission = await lastSubmission();
+  expect(submission).toMatchObject({
     sku_key: 'seedance-lite-image_to_video-5-720p',
     reference_assets: [{ label: '参考图1' }, { label: '参考视频1' }, { label: '参考图2', index: 3 }],
     reference_asset_notes: '参考图说明：\n- 参考图1：主体/角色\n- 参考图2：通用参考',
   });
+  const uploaded = await (await fetch(submission.reference_assets[0].url)).arrayBuffer();
+  const { exif, ...sent } = await sharp(uploaded).metadata();
+  expect([exif, sent.format, sent.width, sent.height]).toEqual([undefined, 'png', 48, 64]);
 
   const made = () => page.evaluate(() => api.videoGen.invoke('list', { search: '橘猫' }));
   madeId = await waitFor(async () => (await made()).items[0]?.id, 'the record');

@@ -1,6 +1,6 @@
 // Every HTTP request of the back end. Node's own `fetch` gives up on an answer's head after 300 s and would have paid
 // work sent again; here the limits are ours.
-import type { RequestInit, Response } from 'undici';
+import type { Dispatcher, RequestInit, Response } from 'undici';
 import { causeOf } from './abort';
 import { timeLimit } from './timeLimit';
 
@@ -14,12 +14,14 @@ const SILENT_BODY_LIMIT_MS = 6 * 60_000;
 /** Loaded with the first request: it takes longer than everything else that a start loads. */
 async function loadClient() {
   const client = await import('undici');
-  const dispatcher = new client.Agent({
+  const limits = {
     connect: { timeout: CONNECT_LIMIT_MS },
     headersTimeout: HEAD_LIMIT_MS,
     bodyTimeout: SILENT_BODY_LIMIT_MS,
-  });
-  return { ...client, dispatcher };
+  };
+  const dispatcher = new client.Agent(limits);
+  const withoutKeptConnections = new client.Agent({ ...limits, pipelining: 0 });
+  return { ...client, dispatcher, withoutKeptConnections };
 }
 
 let loaded: ReturnType<typeof loadClient> | undefined;
@@ -32,11 +34,16 @@ export interface RequestOptions extends Omit<RequestInit, 'signal' | 'dispatcher
   timeoutMs?: number;
   /** How long the answer's head may take; the body has its own time. */
   headTimeoutMs?: number;
+  /**
+   * Called when the request begins to go out: a failure before that has reached nobody. Such a request has a connection
+   * of its own, since the far end may be closing a kept one.
+   */
+  onSending?(): void;
 }
 
 /** Like `fetch`: any status is an answer, and a failure's code lies in its `cause`. The body is a stream until it is read. */
 export async function sendRequest(url: string | URL, options: RequestOptions = {}): Promise<Response> {
-  const { signal, timeoutMs, headTimeoutMs, body, ...init } = options;
+  const { signal, timeoutMs, headTimeoutMs, onSending, body, ...init } = options;
   loaded ??= loadClient();
   const head = new AbortController();
   const headTimer =
@@ -45,16 +52,27 @@ export async function sendRequest(url: string | URL, options: RequestOptions = {
       : setTimeout(() => head.abort(new DOMException('No answer in time', 'TimeoutError')), headTimeoutMs);
   const signals = [signal, timeoutMs === undefined ? undefined : timeLimit(timeoutMs), headTimer && head.signal];
   try {
-    const { fetch, FormData: OwnForm, dispatcher } = await loaded;
+    const { fetch, FormData: OwnForm, dispatcher, withoutKeptConnections } = await loaded;
     return await fetch(url, {
       ...init,
       body: body instanceof FormData ? copyForm(body, new OwnForm()) : body,
-      dispatcher,
+      dispatcher: onSending ? withoutKeptConnections.compose(tellSending(onSending)) : dispatcher,
       signal: AbortSignal.any(signals.filter((each) => each !== undefined)),
     });
   } finally {
     clearTimeout(headTimer);
   }
+}
+
+function tellSending(onSending: () => void): Dispatcher.DispatcherComposeInterceptor {
+  return (dispatch) => (request, handler) => {
+    const begin = handler.onRequestStart?.bind(handler);
+    handler.onRequestStart = (...given) => {
+      onSending();
+      begin?.(...given);
+    };
+    return dispatch(request, handler);
+  };
 }
 
 /** The global forms of Node.js belong to another copy of the client, which this one would send as text. */

@@ -64,7 +64,7 @@ export async function preparePublished(bytes: Uint8Array, maxBytes: number): Pro
 }
 
 /** A picture with EXIF or XMP is drawn anew in its own format, upright and without them. */
-async function withoutNotes(bytes: Uint8Array): Promise<Uint8Array> {
+export async function withoutNotes(bytes: Uint8Array): Promise<Uint8Array> {
   const found = await openImage(bytes)
     .then((image) => image.metadata())
     .catch(() => undefined); // no picture, which notes nothing

@@ -64,7 +64,7 @@ const JPEG_START = '\xff\xd8\xff';
 test.each([
   { header: '', start: JPEG_START, extension: 'jpg', size: 70 },
   { header: 'data:image/exe;base64,', start: JPEG_START, extension: 'jpg', size: 3_000_000 },
-  { header: 'data:image/svg+xml;charset=utf-8;base64,', start: '<svg>', extension: 'png', size: 70 },
+  { header: 'data:image/svg+xml;charset=utf-8;base64,', start: '<svg>', extension: 'svg', size: 70 },
 ])('saves a picture behind "$header" for a canvas node as .$extension', async ({ header, start, extension, size }) => {
   const bytes = Buffer.concat([Buffer.from(start, 'latin1'), randomBytes(size)]);
   const data = [
@@ -78,13 +78,14 @@ test.each([
   expect(fileOf(record).equals(bytes)).toBe(true);
 });
 
-test('records the address of a picture before it is downloaded, in a second attempt if need be', async () => {
+test('records the address of a picture before it is downloaded, and begins anew where that breaks off', async () => {
   let known: string | undefined;
   studio.service.replies = [
     atAddress(),
     (response) => {
       known = listRecentGenerations()[0]?.result_url;
-      response.destroy();
+      response.writeHead(200, { 'Content-Length': PICTURE.length });
+      response.write(PICTURE.subarray(0, 20), () => response.destroy());
     },
     raw(PICTURE, 'text/plain'),
   ];

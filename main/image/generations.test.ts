@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { ImageGeneration } from '#common/records/imageGeneration';
 import { getDatabase } from '#main/core/store/database';
 import { listItemsPaged } from '#main/gallery/items';
-import { drawn, json } from '#main/testing/imageService';
+import { drawn, json, PICTURE } from '#main/testing/imageService';
+import { emptyInlineResults } from './inlineResults';
 import { imageGenOperations as images } from './operations';
 import { useImageStudio } from './testing';
 
@@ -101,4 +103,20 @@ test('an edited picture from the computer becomes a creation', async () => {
   const record = await images.saveLocalEdited('C:\\照片\\cat.jpg', btoa('GIF89a edit'));
   expect(images.listAllGenerations(1, 9).items).toMatchObject([{ id: record.id, prompt: '本地编辑：cat.jpg' }]);
   expect(readFileSync(join(studio.dataDir, record.result_path), 'utf8')).toBe('GIF89a edit');
+});
+
+test('a picture that was stored as its own address becomes a file, unless the record has one', async () => {
+  studio.service.replies = [drawn, drawn, json({})];
+  const [lost, kept] = await studio.run({ batchCount: 2 });
+  const failed = await studio.draw();
+  rmSync(join(studio.dataDir, lost?.result_path ?? ''));
+  const address = `data:image/png;base64,${PICTURE.toString('base64')}`;
+  getDatabase().prepare('UPDATE image_generations SET result_url = ?').run(address);
+  await emptyInlineResults();
+  for (const { id } of [lost, kept, failed] as ImageGeneration[]) {
+    const record = images.getGeneration(id);
+    expect(record).toMatchObject({ status: 'done', error: '', result_url: '' });
+    expect(readFileSync(join(studio.dataDir, record?.result_path ?? ''))).toEqual(PICTURE);
+  }
+  expect(images.getGeneration(kept?.id ?? '')).toEqual(kept);
 });

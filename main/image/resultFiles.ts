@@ -4,11 +4,10 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { messageOf } from '#common/errors';
 import { pathIn, replaceFileBy } from '#main/core/files';
-import { describeFetchError } from '#main/core/http';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { type PictureData, toPicture } from './pictureData';
 import { truncateError } from './transport/errorTexts';
-import { fetchWithRetry } from './transport/requests';
+import { download } from './transport/requests';
 import type { Timing } from './transport/timing';
 
 export interface OutputContext {
@@ -36,11 +35,8 @@ export async function saveImageToFile(context: OutputContext, name: string, pict
 
 export async function downloadPicture(url: string, timing: Timing): Promise<PictureData> {
   try {
-    const attempts = { timeoutMs: timing.downloadMs, retries: 1, errorPrefix: 'Image download error', timing };
-    const response = await fetchWithRetry(url, {}, attempts);
-    const bytes = await response.bytes().catch((error) => {
-      throw new Error(describeFetchError(error));
-    });
+    const attempts = { timeoutMs: timing.downloadMs, errorPrefix: 'Image download error', timing };
+    const bytes = await download(url, attempts);
     if (!bytes.length) throw new Error('返回内容为空');
     const picture = toPicture(bytes);
     if (!picture) throw new Error('返回的不是图片');

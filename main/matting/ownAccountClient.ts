@@ -5,7 +5,7 @@ import { extensionOf } from '#common/paths';
 import { MATTING_EXTENSIONS, type MattingCallResult } from '#common/records/matting';
 import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 import { connectVendor, type MattingCredentials, type Vendor } from './vendor';
-import { normalizeError, readJobAnswer, readSegmentAnswer } from './vendorAnswers';
+import { isRefusal, normalizeError, readJobAnswer, readSegmentAnswer } from './vendorAnswers';
 
 const ASYNC_POLL_INTERVAL_MS = 2000;
 const ASYNC_TIMEOUT_MS = 90_000;
@@ -38,7 +38,9 @@ async function waitForAsyncResult(vendor: Vendor, jobId: string): Promise<string
   const deadline = Date.now() + ASYNC_TIMEOUT_MS;
   while (Date.now() < deadline) {
     await pause(ASYNC_POLL_INTERVAL_MS);
-    const imageUrl = readJobAnswer(await vendor.getJobResult(jobId).catch(inVendorsWords), jobId);
+    // What the vendor has not refused itself is asked again: the picture is paid for.
+    const answer = await vendor.getJobResult(jobId).catch((raised) => isRefusal(raised) && inVendorsWords(raised));
+    const imageUrl = readJobAnswer(answer, jobId);
     if (imageUrl) return imageUrl;
   }
   throw new Error(`阿里抠图异步任务查询超时 (job=${jobId})`);

@@ -130,7 +130,8 @@ test.each([
   { why: 'plain text, whatever the status', data: { status: 'FAILED', result: `see ${URL} now` } },
 ])('a job is waited for until it names the picture in $why', async ({ data }) => {
   vendor.segment.mockResolvedValue(JOB);
-  vendor.getJobResult.mockResolvedValueOnce({}).mockResolvedValueOnce({ data: { status: 'QUEUING' } });
+  vendor.getJobResult.mockRejectedValueOnce(new Error('ConnectTimeout'));
+  vendor.getJobResult.mockResolvedValueOnce({ data: { status: 'QUEUING' } });
   vendor.getJobResult.mockResolvedValueOnce({ data });
   const result = { image_url: URL, request_id: 'r1', elapsed_ms: 6000 };
   expect(await matting.testProvider(add().id, photo)).toEqual({ ok: true, result });

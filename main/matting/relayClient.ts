@@ -8,12 +8,19 @@ import { extensionOf } from '#common/paths';
 import type { MattingCallResult } from '#common/records/matting';
 import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, hideLogin } from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
+import { causeOf } from '#main/core/abort';
+import { isTimeLimit } from '#main/core/timeLimit';
 import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 
 const POLL_INTERVAL_MS = 2000;
-/** Counts from before the upload, but never cuts a request short. */
+/** Counts from when the cloud has taken the picture, and never cuts a request short. */
 const DEFAULT_TIMEOUT_MS = 90_000;
+const UPLOAD_LIMIT_MS = 5 * 60_000;
 const QUERY_LIMIT_MS = 60_000;
+/** No later answer will be another one. */
+const FINAL_STATUSES = [401, 403, 404];
+
+class FinalRefusal extends Error {}
 
 /** The relay looks at the bytes, so whatever is not named here may go up as a JPEG. */
 function contentTypeOf(path: string): string {
@@ -25,7 +32,11 @@ async function submit(localPath: string): Promise<string> {
   const body = new FormData();
   // Read from the disk while it is sent, and again when a renewed login sends it a second time.
   body.append('image', await openAsBlob(localPath, { type: contentTypeOf(localPath) }), basename(localPath));
-  const { ok, status, data } = await askCloud('/gateway/matting/segment', { method: 'POST', body }, '云端抠图提交 401');
+  const options = { method: 'POST', body, timeoutMs: UPLOAD_LIMIT_MS };
+  const sent = askCloud('/gateway/matting/segment', options, '云端抠图提交 401');
+  const { ok, status, data } = await sent.catch((error) => {
+    throw isTimeLimit(causeOf(error)) ? new Error('请求超时，请检查网络后重试') : error;
+  });
   if (!ok) throw new Error(textOf(data.error) || `云端提交失败 (HTTP ${status})`);
   if (!data.task_id) throw new Error('云端未返回 task_id');
   return textOf(data.task_id);
@@ -36,15 +47,22 @@ async function query(path: string, reason: string): Promise<unknown> {
   const response = await fetchWithCloudAuth(url, { timeoutMs: QUERY_LIMIT_MS }, reason);
   if (response.ok) return response.json();
   const { error } = membersOf(await response.json().catch(() => null));
-  throw new Error(textOf(error) || `查询状态失败 (HTTP ${response.status})`);
+  const message = textOf(error) || `查询状态失败 (HTTP ${response.status})`;
+  throw FINAL_STATUSES.includes(response.status) ? new FinalRefusal(message) : new Error(message);
+}
+
+/** Nothing where the query failed: the picture is paid for, and the next one may find it. */
+async function askForStatus(taskId: string): Promise<unknown> {
+  return query(`status/${encodeURIComponent(taskId)}`, '云端抠图轮询 401').catch((error) => {
+    if (error instanceof FinalRefusal) throw error;
+  });
 }
 
 async function waitForResult(taskId: string, startedAt: number): Promise<MattingCallResult> {
-  while (Date.now() - startedAt <= DEFAULT_TIMEOUT_MS) {
+  const takenAt = Date.now();
+  while (Date.now() - takenAt <= DEFAULT_TIMEOUT_MS) {
     await pause(POLL_INTERVAL_MS);
-    const { status, result, error } = membersOf(
-      await query(`status/${encodeURIComponent(taskId)}`, '云端抠图轮询 401'),
-    );
+    const { status, result, error } = membersOf(await askForStatus(taskId));
     if (status === 'failed') throw new Error(textOf(error) || '云端抠图失败');
     if (status !== 'completed') continue;
     const { image_url, request_id, elapsed_ms } = membersOf(result);

@@ -1,6 +1,7 @@
 // A result on its way from the service's address into the data directory.
 import { mkdirSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import { PICTURE_HEAD_BYTES, pictureExtension } from '#common/pictures/imageData';
 import type { MattingSegmentInput } from '#common/records/matting';
 import { getProjectImageDir } from '#main/canvas/folders';
@@ -10,6 +11,7 @@ import { getDataDir } from '#main/core/installation/dataDir';
 
 /** The page's next picture waits for it. */
 const DOWNLOAD_LIMIT_MS = 180_000;
+const PAUSE_BEFORE_REPEAT_MS = 1500;
 
 /** Fails for an id that could lead out of its folder. */
 export function checkCanvasIds({ canvasProjectId, canvasNodeId }: MattingSegmentInput): void {
@@ -26,8 +28,19 @@ export function resolveResultPath(taskId: string, { canvasProjectId, canvasNodeI
   return pathIn(folder, `${taskId}.png`);
 }
 
-/** Into memory, since the data directory may move meanwhile; in pieces, since joining them would hold everything up. */
+/** The picture is paid for: where it cannot be had, or breaks off, it is asked for once more. */
 export async function downloadResult(url: string): Promise<Uint8Array[]> {
+  const pieces = await download(url).catch(async () => {
+    await pause(PAUSE_BEFORE_REPEAT_MS);
+    return download(url);
+  });
+  if (!pieces.some(({ length }) => length)) throw new Error('下载结果图为空');
+  if (!pictureExtension(Buffer.concat(pieces, PICTURE_HEAD_BYTES))) throw new Error('下载的结果不是图片');
+  return pieces;
+}
+
+/** Into memory, since the data directory may move meanwhile; in pieces, since joining them would hold everything up. */
+async function download(url: string): Promise<Uint8Array[]> {
   const response = await sendRequest(url, { timeoutMs: DOWNLOAD_LIMIT_MS });
   if (!response.ok) {
     await response.body?.cancel();
@@ -35,8 +48,6 @@ export async function downloadResult(url: string): Promise<Uint8Array[]> {
   }
   const pieces: Uint8Array[] = [];
   for await (const piece of response.body ?? []) pieces.push(piece);
-  if (!pieces.some(({ length }) => length)) throw new Error('下载结果图为空');
-  if (!pictureExtension(Buffer.concat(pieces, PICTURE_HEAD_BYTES))) throw new Error('下载的结果不是图片');
   return pieces;
 }
 

@@ -98,6 +98,22 @@ test('a renewed login sends the whole picture again, and a kind that we do not k
   expect(asked[2]).toMatchObject({ login: 'Bearer renewed', body: expect.stringMatching(/image\/jpeg\s+the photo/) });
 });
 
+test('what is paid for is fetched after a slow upload, failed queries and a download that breaks off', async () => {
+  answers.segment = (response) => {
+    vi.setSystemTime(Date.now() + 200_000);
+    json(200, { task_id: 'cut' })(response);
+  };
+  const failures = [(response: ServerResponse) => response.destroy(), plain(502, ''), plain(200, '<html>')];
+  answers.status = (response) => (failures.shift() ?? completed())(response);
+  answers.result = (response) => {
+    answers.result = plain(200, SUBJECT);
+    response.writeHead(200, { 'Content-Length': SUBJECT.length });
+    response.write(SUBJECT.slice(0, 9), () => response.destroy());
+  };
+  const { status, resultPath = '' } = await run();
+  expect([status, readFileSync(resultPath, 'utf8')]).toEqual(['completed', SUBJECT]);
+});
+
 test.each([
   { input: { addToGallery: false }, place: 'matting/', items: 0 },
   { input: { canvasProjectId: 'p', canvasNodeId: 'n', addToGallery: true }, place: 'canvas/p/n_', items: 0 },
@@ -127,7 +143,8 @@ test.each<{ error: string; path?: string; answer?: typeof answers }>([
   { error: '云端提交失败 (HTTP 502)', answer: { segment: plain(502, '<html>') } },
   { error: '云端未返回 task_id', answer: { segment: json(200, {}) } },
   { error: '网络请求失败：', answer: { segment: (response) => response.destroy() } },
-  { error: '查询状态失败 (HTTP 503)', answer: { status: plain(503, '') } },
+  { error: '查询状态失败 (HTTP 404)', answer: { status: plain(404, '') } },
+  { error: '等待结果超时（>90s），任务 ID：cut/1', answer: { status: plain(503, '') } },
   { error: '云端抠图失败', answer: { status: json(200, { status: 'failed' }) } },
   { error: '云端返回 result.image_url 为空', answer: { status: json(200, { status: 'completed' }) } },
   { error: '等待结果超时（>90s），任务 ID：cut/1', answer: { status: json(200, { status: 'processing' }) } },

@@ -40,6 +40,12 @@ export function readJobAnswer(body: unknown, jobId: string): string {
   throw new Error(`阿里抠图异步任务失败 [${textOf(job.errorCode)}] ${reason} (job=${jobId})`);
 }
 
+/** Whether the vendor has answered, and no failure of the network was raised. */
+export function isRefusal(raised: unknown): boolean {
+  const data = membersOf(membersOf(raised).data);
+  return Boolean(data.Code || data.code);
+}
+
 /** The vendor's own words, and nothing else of what the library has raised. */
 export function normalizeError(raised: unknown): Error {
   const data = membersOf(membersOf(raised).data);

@@ -1,4 +1,5 @@
 import { withWindow } from '#common/protocol/operations';
+import { withoutNotes } from '#main/core/images';
 import { deleteGeneration, getDeletedGenerationIds, listGenerations } from './library';
 import { getGeneration, selectUnfinishedIds } from './records';
 import { saveGenerationVideo } from './save';
@@ -12,6 +13,8 @@ export const videoGenOperations = {
   get: getGeneration,
   getDeletedIds: getDeletedGenerationIds,
   getUnfinishedIds: selectUnfinishedIds,
+  /** What cannot be decoded stays as it is, and the service decides. */
+  prepareReference: (picture: Uint8Array) => withoutNotes(picture).catch(() => picture),
   submitTask: submitVideoTask,
   syncTask: syncCloudTask,
   syncTasks: syncCloudTasks,

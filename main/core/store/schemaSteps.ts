@@ -97,6 +97,9 @@ const STEPS: Step[] = [
        CREATE INDEX IF NOT EXISTS idx_gallery_items_category_created ON gallery_items(category_id, created_at);
        CREATE INDEX IF NOT EXISTS idx_gallery_items_created ON gallery_items(created_at)`),
   run('CREATE INDEX IF NOT EXISTS idx_image_generations_listed ON image_generations(status, created_at)'),
+  // Every start looks for these, and reads no row for it.
+  run(`CREATE INDEX IF NOT EXISTS idx_image_generations_inline
+         ON image_generations(id) WHERE substr(result_url, 1, 5) = 'data:'`),
   // The file as the last run found it; null while no run has looked.
   addColumns('knowledge_bases', { file_mtime: 'REAL', file_size: 'INTEGER' }),
   // Statistics read these alone: the chunks' rows are as long as their vectors.

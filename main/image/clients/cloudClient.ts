@@ -19,9 +19,9 @@ export async function callCloudImageAPI(order: ImageOrder, cloudModelId?: number
   const login = takeLogin();
   const request = await buildRequest(order, cloudModelId, login);
   return withSnapshot(request, async () => {
-    const { task_id, data } = await readSubmission(await submit(request, login, timing), '云端生图', login.secrets);
-    if (!task_id) return requireResults(data, login.secrets);
-    const taskId = String(task_id);
+    const answer = await readSubmission(await submit(request, login, timing), '云端生图', login.secrets);
+    if (!answer.task_id) return requireResults(answer.data, answer, login.secrets);
+    const taskId = String(answer.task_id);
     console.log('[ImageGen] Cloud task submitted:', taskId);
     return pollAsyncTask({
       ...login,
@@ -70,7 +70,7 @@ async function buildRequest(order: ImageOrder, cloudModelId: number | undefined,
 }
 
 async function submit(request: ImageRequest, login: Login, timing: Timing): Promise<Response> {
-  const attempts = { timeoutMs: timing.submitMs, errorPrefix: IMAGE_API_ERROR, timing };
+  const attempts = { timeoutMs: timing.answerMs, errorPrefix: IMAGE_API_ERROR, timing };
   try {
     return await postRequest(request, attempts);
   } catch (error) {
@@ -80,7 +80,9 @@ async function submit(request: ImageRequest, login: Login, timing: Timing): Prom
   }
 }
 
-function parseStatus({ status, result, data, error }: Answer, secrets: string[]): ImageApiResult[] | undefined {
+function parseStatus(answer: Answer, secrets: string[]): ImageApiResult[] | undefined {
+  const { status, result, data, error } = answer;
   if (status === 'failed') throw new Error(quoteService(error || 'Image generation failed', secrets));
-  return status === 'completed' ? requireResults((isRecord(result) && result.data) || data, secrets) : undefined;
+  if (status !== 'completed') return undefined;
+  return requireResults((isRecord(result) && result.data) || data, isRecord(result) ? result : answer, secrets);
 }

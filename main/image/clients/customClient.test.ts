@@ -5,8 +5,11 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { localFileUrl } from '#common/localFile';
 import { getProviderUsageStats } from '#main/records/usage';
+import { startServer } from '#main/testing/httpServer';
 import { drawn, json, PICTURE, type Reply, raw, SERVICE_KEY } from '#main/testing/imageService';
+import { plainPicture } from '#main/testing/pictures';
 import { useImageStudio } from '../testing';
+import { LOST_ANSWER } from '../transport/requests';
 
 const studio = useImageStudio();
 const base64 = PICTURE.toString('base64');
@@ -17,7 +20,7 @@ test('asks for the resolved pixels, and records the tokens that the service repo
   studio.service.replies = [json({ data: [{ b64_json: base64 }], usage: { prompt_tokens: 3, total_tokens: 9 } })];
   await studio.draw({ modelId: 'flux#@某家', size: '16:9' });
   expect(studio.service.requests).toMatchObject([
-    { path: '/v1/images/generations', headers: { authorization: `Bearer ${SERVICE_KEY}` } },
+    { path: '/v1/images/generations', headers: { authorization: `Bearer ${SERVICE_KEY}`, connection: 'close' } },
   ]);
   expect(sentFields()).toBe(
     '{"model":"flux","prompt":"一只猫","n":1,"size":"2048x1152","quality":"auto","response_format":"b64_json"}',
@@ -108,6 +111,16 @@ test('large references become upright JPEGs on white, and the mask follows the f
   expect((await sent[0]?.raw().toBuffer())?.at(-1)).toBe(255);
 });
 
+test('a small photo keeps its format, and goes upright and without what the camera noted', async () => {
+  const photo = plainPicture(200, 100, 'teal').withExif({ IFD3: { GPSLatitudeRef: 'N' } });
+  const bytes = await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  studio.service.replies = [drawn];
+  await studio.draw({ refImages: [bytes.toString('base64')] });
+  const { exif, ...sent } = await sharp(studio.service.requests[0]?.files[0]?.bytes).metadata();
+  expect(exif).toBeUndefined();
+  expect(sent).toMatchObject({ format: 'jpeg', width: 100, height: 200 });
+});
+
 test('a reference that cannot be read fails the picture before anything is submitted', async () => {
   writeFileSync(join(studio.dataDir, 'notes.png'), 'no picture');
   const url = `${studio.service.url}/gone`;
@@ -128,7 +141,12 @@ const terse = { error: { message: '不行', type: 'invalid_request_error', code:
 test.each<[why: string, reply: Reply, attempts: number, error: string | RegExp]>([
   ['an overloaded service', raw('', 'text/plain', 503), 3, 'Image API error 503: HTTP 503'],
   ['a rate limit', json({ message: '慢点' }, 429), 3, 'Image API error 429: 慢点'],
-  ['a broken connection', cutOff, 3, /^fetch failed \[(UND_ERR_SOCKET|ECONNRESET)\]/],
+  ['a broken connection', cutOff, 1, LOST_ANSWER],
+  ['a proxy that gave up waiting', json({ error: '超时' }, 504), 1, LOST_ANSWER],
+  ['a gateway that gave up waiting', raw('', 'text/plain', 524), 1, LOST_ANSWER],
+  ['a proxy that lost the service', raw('<html>', 'text/html', 502), 1, LOST_ANSWER],
+  ['a relay that names its trouble', json({ error: '上游拒绝' }, 502), 1, 'Image API error 502: 上游拒绝'],
+  ['a fault of the service', json({ error: '内部错误' }, 500), 1, 'Image API error 500: 内部错误'],
   ['a terse refusal', json(terse, 400), 1, `Image API error 400: 不行 | raw: ${JSON.stringify(terse)}`],
   [
     'a refusal that names the network',
@@ -138,7 +156,7 @@ test.each<[why: string, reply: Reply, attempts: number, error: string | RegExp]>
   ],
   ['rubbish', raw('<html>'), 1, /^Image API 响应解析失败：/],
   ['megabytes of rubbish', raw(`{"a":"${'x'.repeat(2_000_000)}`), 1, /^Image API 响应解析失败：.*JSON/],
-  ['half an answer', halfSent, 1, /^Image API 响应解析失败：terminated/],
+  ['half an answer', halfSent, 1, LOST_ANSWER],
   ['no pictures', json({ data: [] }), 1, 'No image data in response'],
 ])('%s leaves its reason and the request', async (_why, reply, attempts, error) => {
   studio.service.otherwise = reply;
@@ -149,12 +167,21 @@ test.each<[why: string, reply: Reply, attempts: number, error: string | RegExp]>
   expect(studio.pauses.map((ms) => ms - (ms % 500))).toEqual([1500, 3000].slice(0, attempts - 1));
 });
 
-test('silence is tried three times, and a form is whole in every attempt', async () => {
+test('an order whose answer does not come in time is not sent again', async () => {
   studio.service.hold();
-  const { error } = await studio.draw({}, { ownServiceMs: 20 });
-  expect([error, studio.pauses.length]).toEqual([`请求超时 (20ms): ${studio.service.url}/v1/images/generations`, 2]);
-  studio.service.otherwise = (response, { files }) => response.writeHead(500).end(`${files[0]?.bytes.length}`);
-  expect((await studio.draw({ refImages: [base64] })).error).toBe(`Image API error 500: ${PICTURE.length}`);
+  expect((await studio.draw({}, { answerMs: 500 })).error).toBe(LOST_ANSWER);
+  expect([studio.service.requests.length, studio.pauses]).toEqual([1, []]);
+});
+
+test('an order that has reached nobody is sent again, and a form is whole in every attempt', async () => {
+  studio.service.otherwise = (response, { files }) => response.writeHead(503).end(`${files[0]?.bytes.length}`);
+  expect((await studio.draw({ refImages: [base64] })).error).toBe(`Image API error 503: ${PICTURE.length}`);
+  const closed = await startServer(() => {});
+  closed.stop();
+  studio.useProvider({ api_base: closed.url });
+  studio.pauses = [];
+  expect((await studio.draw()).error).toMatch(/^fetch failed \[ECONNREFUSED\]/);
+  expect(studio.pauses).toHaveLength(2);
 });
 
 test('no key and no picture stands in a record, an event or the log', async () => {

@@ -13,7 +13,7 @@ import { postRequest } from '../transport/requests';
 import { type ImageRequest, withSnapshot } from '../transport/snapshot';
 import { type ImageApiResult, type ImageOrder, readResults } from './order';
 import { applyProviderPatches, patchesOf } from './patches';
-import { prepareUploads } from './references';
+import { prepareUploads, toDataUrl } from './references';
 
 const MODEL = 'gpt-image-2';
 const FAILED_STATES: unknown[] = ['failed', 'error', 'cancelled'];
@@ -59,7 +59,7 @@ async function buildBody(provider: ModelProvider, order: ImageOrder): Promise<Re
   const size = resolveSizeToPixels(order.size, { modelId: MODEL, tierId }) ?? 'auto';
   const withoutMask = { ...order, mask: undefined };
   const { references } = await prepareUploads(withoutMask, { fallbackType: 'image/png', sideBySide: true });
-  const image = references.map(({ buffer, mimeType }) => `data:${mimeType};base64,${buffer.toString('base64')}`);
+  const image = references.map(toDataUrl);
   const body = { model: MODEL, prompt, size, ...(image.length > 0 && { image }) };
   applyProviderPatches(body, provider);
   const images = image.map((each) => ({ start: each.slice(0, 64), length: each.length }));
@@ -91,7 +91,7 @@ function parseStatus(
     throw new Error(`多米 API 任务失败（state=${state}, task_id=${taskId}）：${reason}`);
   }
   if (state !== 'succeeded') return undefined;
-  const results = readResults(details.images).flatMap(({ url }) => (url ? [{ url }] : []));
+  const results = readResults(details.images).flatMap(({ picture, url }) => (picture || url ? [{ picture, url }] : []));
   if (!results.length) throw new Error(`多米 API 任务声明成功但未返回图片 URL（task_id=${taskId}）`);
   return results;
 }

@@ -1,10 +1,12 @@
 // What every client is asked for and answers, and the rules that they share.
 
-import { isRecord } from '#common/loose';
+import { isRecord, listOf, membersOf } from '#common/loose';
+import { isDataUrl } from '#common/pictures/imageData';
 import { resolveSizeToPixels } from '#common/pictures/imageSize';
 import type { PictureData } from '../pictureData';
-import { quoteService } from '../transport/errorTexts';
+import { innerMessage, quoteService } from '../transport/errorTexts';
 import { sanitize } from '../transport/masking';
+import type { Answer } from '../transport/parseAnswer';
 import type { Timing } from '../transport/timing';
 
 /** The order for one picture. */
@@ -57,19 +59,29 @@ export function beginRequest(channel: string, order: ImageOrder): { path: string
 /** The entries of an answer's list of pictures; none where it is no list. */
 export function readResults(entries: unknown): ImageApiResult[] {
   const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
-  return (Array.isArray(entries) ? entries : []).map((entry: unknown) => {
-    const { b64_json, url, revised_prompt } = isRecord(entry) ? entry : ({} as Record<string, unknown>);
-    const refusal = text(b64_json);
-    const picture = refusal === undefined ? (b64_json as PictureData | undefined) : undefined;
-    return { picture, refusal, url: text(url), revised_prompt: text(revised_prompt) };
+  return listOf(entries).map((entry) => {
+    const { b64_json, url, revised_prompt } = membersOf(entry);
+    const address = text(url);
+    const isAddress = address !== undefined && !isDataUrl(address);
+    const sent = isAddress ? [b64_json] : [b64_json, url]; // some put the whole picture where its address belongs
+    return {
+      picture: sent.find(isRecord) as PictureData | undefined,
+      refusal: sent.map(text).find(Boolean),
+      url: isAddress ? address : undefined,
+      revised_prompt: text(revised_prompt),
+    };
   });
 }
 
-export function requireResults(entries: unknown, secrets: string[]): ImageApiResult[] {
+/** `answer` may say why there are none: some services refuse with a success. */
+export function requireResults(entries: unknown, answer: Answer, secrets: string[]): ImageApiResult[] {
   const results = readResults(entries);
   const [first] = results;
-  if (!first) throw new Error('No image data in response');
-  if (first.refusal && !first.url) {
+  if (!first) {
+    const said = innerMessage(answer);
+    throw new Error(`No image data in response${said && `：${quoteService(said, secrets)}`}`);
+  }
+  if (first.refusal && !first.picture && !first.url) {
     throw new Error(`服务商返回的不是图片：${quoteService(sanitize(first.refusal, 'b64_json'), secrets)}`);
   }
   return results;

@@ -38,6 +38,10 @@ export async function prepareUploads(order: ImageOrder, { fallbackType, sideBySi
   return { references, mask: resizedTo ? await fitMask(mask, resizedTo) : mask };
 }
 
+export function toDataUrl({ buffer, mimeType }: Reference): string {
+  return `data:${mimeType};base64,${buffer.toString('base64')}`;
+}
+
 function prepareRefImageForUpload({ refImages, timing }: ImageOrder, index: number, fallbackType: string) {
   const input = refImages[index]?.trim() ?? '';
   // A download is not shared: it may fail for one picture and succeed for the next.

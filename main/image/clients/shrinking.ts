@@ -1,8 +1,8 @@
-// Makes large reference pictures small enough to be sent.
+// Makes reference pictures fit to be sent: small, upright, and without what a camera noted in them.
 
 import type { Sharp } from 'sharp';
 import { messageOf } from '#common/errors';
-import { openImage } from '#main/core/images';
+import { openImage, withoutNotes } from '#main/core/images';
 
 const MAX_BYTES = 100 * 1024;
 const LONG_SIDE = 1024;
@@ -18,9 +18,9 @@ export interface Reference {
 
 /** What cannot be decoded stays as it is, and the service decides. */
 export async function shrinkRefImageIfTooLarge(reference: Reference): Promise<Reference> {
-  if (reference.buffer.length <= MAX_BYTES) return reference;
   try {
-    return await shrink(reference.buffer);
+    if (reference.buffer.length > MAX_BYTES) return await shrink(reference.buffer);
+    return { ...reference, buffer: Buffer.from(await withoutNotes(reference.buffer)) };
   } catch (error) {
     console.warn('[ImageGen] shrinkRef: sent unchanged:', messageOf(error));
     return reference;

@@ -7,6 +7,7 @@ import { useImageStudio } from '../testing';
 const studio = useImageStudio();
 const base64 = PICTURE.toString('base64');
 const sent = () => studio.service.requests.map(({ path, headers }) => `${path} ${headers.authorization}`);
+const cutOff: Reply = (response) => response.destroy();
 const down = raw('网关错误', 'text/plain', 502);
 
 describe('the cloud', () => {
@@ -94,9 +95,9 @@ describe('DuoMi', () => {
   const task = json({ id: 'd1' });
   beforeEach(() => studio.useProvider({ type: 'duomi', request_override_patch: { seed: 7 } }));
 
-  test('gets its one model and the bare key, and bears eleven failed polls in a row', async () => {
+  test('gets its one model and the bare key, and bears eleven failed polls in a row and any time without a network', async () => {
     const succeeded = json({ state: 'succeeded', data: { images: [{}, { url: `${studio.service.url}/made` }] } });
-    const outage = Array(11).fill(down);
+    const outage = [...Array(11).fill(down), ...Array(5).fill(cutOff)];
     studio.service.replies = [task, ...outage, json({ state: 'running' }), ...outage, succeeded, raw(PICTURE)];
     const record = await studio.draw({ size: '1:1', tierId: '4k', refImages: [base64], mask: base64 });
     expect(record.result_path).toMatch(/\.png$/);

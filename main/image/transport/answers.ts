@@ -1,10 +1,11 @@
 // Reads the JSON answers of image services. One that holds a large picture would stop the back end for half a second.
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
-import { describeFetchError, type Response } from '#main/core/http';
+import type { Response } from '#main/core/http';
 import { workerFile } from '#main/core/installation/application';
 import { quoteService } from './errorTexts';
 import { type Answer, parseAnswer } from './parseAnswer';
+import { LOST_ANSWER } from './requests';
 
 const BYTES_WORTH_A_THREAD = 2 ** 20;
 
@@ -37,6 +38,7 @@ export async function readSubmission(response: Response, service: string, secret
   try {
     return await readAnswer(response);
   } catch (error) {
-    throw new Error(`${service}响应解析失败：${quoteService(describeFetchError(error), secrets)}`);
+    if (!(error instanceof SyntaxError)) throw new Error(LOST_ANSWER, { cause: error }); // it broke off
+    throw new Error(`${service}响应解析失败：${quoteService(error.message, secrets)}`);
   }
 }

@@ -16,16 +16,19 @@ export function quoteService(said: unknown, secrets: string[]): string {
 }
 
 export async function readResponseError(response: Response, secrets: string[]): Promise<string> {
-  const body = await response.text().catch(() => '');
-  if (!body) return `HTTP ${response.status}`;
-  const inner = innerMessage(body);
+  return describeRefusal(response.status, await response.text().catch(() => ''), secrets);
+}
+
+export function describeRefusal(status: number, body: string, secrets: string[]): string {
+  if (!body) return `HTTP ${status}`;
+  const inner = innerMessage(parseRecord(body));
   if (!inner) return quoteService(body, secrets);
   const saysTooLittle = inner.length <= 50 && body.length > inner.length + 30;
   return quoteService(saysTooLittle ? `${inner} | raw: ${body}` : inner, secrets);
 }
 
-function innerMessage(body: string): string | undefined {
-  const { error, message } = parseRecord(body) ?? {};
+/** The sentence in which an answer tells its failure; empty without one. */
+export function innerMessage({ error, message }: Record<string, unknown> = {}): string {
   const candidates = [isRecord(error) ? error.message : error, message];
-  return candidates.find((each): each is string => typeof each === 'string' && each !== '');
+  return candidates.find((each): each is string => typeof each === 'string' && each !== '') ?? '';
 }

@@ -17,6 +17,7 @@ interface AsyncTaskPollConfig<Result> {
   headers(): Record<string, string>;
   /** After a 401: whether there is a new login to go on with. Rejects when a later renewal may still succeed. */
   renewLogin?(reason: string): Promise<boolean>;
+  /** Counts only what the service has answered: without a network the task goes on. */
   maxConsecutiveTransientFailures?: number;
   /** The field that holds the task's state, for the message of a time-out. */
   stateField: string;
@@ -24,8 +25,8 @@ interface AsyncTaskPollConfig<Result> {
   parseStatus(record: Answer): Result | undefined;
 }
 
-/** Neither of the two after a renewed login. */
-type Cycle = { record?: Answer; failure?: string };
+/** Neither a record nor a failure after a renewed login. */
+type Cycle = { record?: Answer; failure?: string; isUnanswered?: boolean };
 
 export async function pollAsyncTask<Result>(config: AsyncTaskPollConfig<Result>): Promise<Result> {
   const { taskId, errorPrefix, timing, maxConsecutiveTransientFailures = Infinity } = config;
@@ -36,12 +37,13 @@ export async function pollAsyncTask<Result>(config: AsyncTaskPollConfig<Result>)
   while (waitedMs < timing.maxWaitMs) {
     await timing.pause(timing.pollIntervalMs);
     const asked = timing.now();
-    const { record, failure } = await askOnce(config);
+    const { record, failure, isUnanswered } = await askOnce(config);
     // What a pause or a request took beyond its time, the computer has slept.
     waitedMs += timing.pollIntervalMs + Math.min(timing.now() - asked, timing.pollTimeoutMs);
     if (failure) {
       lastError = `, last_error=${failure}`;
-      if (++failures >= maxConsecutiveTransientFailures) {
+      if (!isUnanswered) failures++;
+      if (failures >= maxConsecutiveTransientFailures) {
         throw new Error(`${errorPrefix} 持续不可用（连续 ${failures} 次轮询失败，task_id=${taskId}）：${failure}`);
       }
       console.warn(`[ImageGen] ${errorPrefix} poll transient:`, failure);
@@ -63,12 +65,10 @@ async function askOnce(config: AsyncTaskPollConfig<unknown>): Promise<Cycle> {
   let response: Response;
   try {
     response = await fetchWithTimeout(statusUrl, { headers: config.headers() }, timing.pollTimeoutMs);
+    if (response.ok) return { record: await readAnswer(response) };
   } catch (error) {
-    return { failure: messageOf(error) };
-  }
-  if (response.ok) {
-    const record = await readAnswer(response).catch(() => undefined);
-    return record ? { record } : { failure: '响应解析失败' };
+    if (error instanceof SyntaxError) return { failure: '响应解析失败' };
+    return { failure: messageOf(error), isUnanswered: true };
   }
   const { status } = response;
   const text = await readResponseError(response, secrets);

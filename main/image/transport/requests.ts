@@ -1,8 +1,9 @@
-// Requests to image services: with a time limit, and again where a service is overloaded or cannot be reached.
+// Requests to image services: with a time limit, and again where that costs nothing.
 import { randomInt } from 'node:crypto';
+import { parseRecord } from '#common/loose';
 import { describeFetchError, type RequestOptions, type Response, sendRequest } from '#main/core/http';
 import { isTimeLimit } from '#main/core/timeLimit';
-import { readResponseError } from './errorTexts';
+import { describeRefusal, readResponseError } from './errorTexts';
 import type { ImageRequest } from './snapshot';
 import type { Timing } from './timing';
 
@@ -11,6 +12,9 @@ const FIRST_PAUSE_MS = 1500;
 const JITTER_MS = 500;
 const PASSING_NETWORK_FAILURE =
   /^请求超时|ETIMEDOUT|ECONNRESET|EAI_AGAIN|UND_ERR_((CONNECT|HEADERS|BODY)_TIMEOUT|SOCKET)|socket hang up|fetch failed/i;
+
+/** Names no code of the network: the pages would advise to try again. */
+export const LOST_ANSWER = '未收到回应，图片可能已生成并计费，请先查看服务商的记录';
 
 /** An answer whose status is no success. */
 export class ServiceRefusal extends Error {
@@ -26,8 +30,6 @@ interface Attempts {
   timeoutMs: number;
   errorPrefix: string;
   timing: Timing;
-  retries?: number;
-  secrets?: string[];
 }
 
 /** Any status is an answer. A failure's message names the network's code, for which the pages look. */
@@ -40,29 +42,65 @@ export async function fetchWithTimeout(url: string, options: RequestOptions, tim
   }
 }
 
-/** Answers only a success. */
-export async function fetchWithRetry(url: string, options: RequestOptions, attempts: Attempts): Promise<Response> {
-  const { timeoutMs, errorPrefix, timing, retries = 2, secrets = [] } = attempts;
-  for (let attempt = 0; ; attempt++) {
+/** The whole body at an address, which is asked for once more where it cannot be had, also where it breaks off. */
+export function download(url: string, { timeoutMs, errorPrefix, timing }: Attempts): Promise<Uint8Array> {
+  async function attempt() {
+    const response = await fetchWithTimeout(url, {}, timeoutMs);
+    if (!response.ok) throw new ServiceRefusal(errorPrefix, response.status, await readResponseError(response, []));
+    return response.bytes().catch((error) => {
+      throw new Error(describeFetchError(error), { cause: error });
+    });
+  }
+  return repeat(attempt, { times: 2, timing, mayPass: (status) => status === 429 || (status >= 500 && status <= 599) });
+}
+
+/**
+ * Orders what is paid for, and answers only a success. Whatever may have reached the service is not sent again, unless
+ * it was turned down for the moment.
+ */
+export function postRequest(request: ImageRequest, { timeoutMs, errorPrefix, timing }: Attempts): Promise<Response> {
+  const { url, headers, secrets } = request;
+  const body = request.body instanceof FormData ? request.body : JSON.stringify(request.body);
+  async function attempt() {
+    let hasBegun = false;
+    const onSending = () => {
+      hasBegun = true;
+    };
+    const sent = fetchWithTimeout(url, { method: 'POST', headers, body, onSending }, timeoutMs);
+    const response = await sent.catch((error) => {
+      throw hasBegun ? new Error(LOST_ANSWER, { cause: error }) : error;
+    });
+    if (response.ok) return response;
+    const { status } = response;
+    const said = await response.text().catch(() => '');
+    if (isFromGateway(status, said)) throw new Error(LOST_ANSWER);
+    throw new ServiceRefusal(errorPrefix, status, describeRefusal(status, said, secrets));
+  }
+  return repeat(attempt, { times: 3, timing, mayPass: (status) => status === 429 || status === 503 });
+}
+
+/** Whether something on the way has given up waiting while the service may go on. */
+function isFromGateway(status: number, said: string): boolean {
+  return status === 504 || status === 524 || (status === 502 && !parseRecord(said));
+}
+
+interface Repeats {
+  times: number;
+  timing: Timing;
+  mayPass(status: number): boolean;
+}
+
+async function repeat<T>(attempt: () => Promise<T>, { times, timing, mayPass }: Repeats): Promise<T> {
+  for (let number = 1; ; number++) {
     try {
-      const response = await fetchWithTimeout(url, options, timeoutMs);
-      if (response.ok) return response;
-      throw new ServiceRefusal(errorPrefix, response.status, await readResponseError(response, secrets));
+      return await attempt();
     } catch (error) {
       const failure = error as Error;
-      if (attempt >= retries || !isRetriable(failure)) throw failure;
-      console.warn(`[ImageGen] attempt ${attempt + 1}/${retries + 1} failed: ${failure.message}`);
+      const passes =
+        failure instanceof ServiceRefusal ? mayPass(failure.status) : PASSING_NETWORK_FAILURE.test(failure.message);
+      if (number >= times || !passes) throw failure;
+      console.warn(`[ImageGen] attempt ${number}/${times} failed: ${failure.message}`);
     }
-    await timing.pause(FIRST_PAUSE_MS * 2 ** attempt + randomInt(JITTER_MS));
+    await timing.pause(FIRST_PAUSE_MS * 2 ** (number - 1) + randomInt(JITTER_MS));
   }
-}
-
-export function postRequest({ url, headers, body, secrets }: ImageRequest, attempts: Attempts): Promise<Response> {
-  const sent = body instanceof FormData ? body : JSON.stringify(body);
-  return fetchWithRetry(url, { method: 'POST', headers, body: sent }, { ...attempts, secrets });
-}
-
-function isRetriable(failure: Error): boolean {
-  if (!(failure instanceof ServiceRefusal)) return PASSING_NETWORK_FAILURE.test(failure.message);
-  return failure.status === 429 || (failure.status >= 500 && failure.status <= 599);
 }

@@ -5,9 +5,9 @@ export interface Timing {
   now(): number;
   pause(ms: number): Promise<unknown>;
   slotWaitMs: number;
-  /** The user's own services draw before they answer: giving up early would send a paid request again. */
-  ownServiceMs: number;
-  /** For the cloud and DuoMi, which answer long work with a task. */
+  /** Most services draw before they answer: giving up early would lose what is paid for. */
+  answerMs: number;
+  /** For DuoMi, which always answers with a task. */
   submitMs: number;
   referenceMs: number;
   downloadMs: number;
@@ -20,7 +20,7 @@ export const IMAGE_TIMING: Timing = {
   now: () => performance.now(),
   pause,
   slotWaitMs: 600_000,
-  ownServiceMs: 900_000,
+  answerMs: 900_000,
   submitMs: 60_000,
   referenceMs: 30_000,
   downloadMs: 180_000,

@@ -13,6 +13,7 @@ export const STORED_FILES: StoredFiles = {
 export function inferImageMime(path: string): string {
   const ext = /\.([^.?#]*)[^.]*$/.exec(path)?.[1]?.toLowerCase();
   if (ext === 'jpg' || ext === 'jpeg') return 'image/jpeg';
+  if (ext === 'svg') return 'image/svg+xml';
   return ext === 'webp' || ext === 'gif' ? `image/${ext}` : 'image/png';
 }
 

@@ -1,6 +1,6 @@
 // One run: from the user's mask and words to the candidates of a model.
 
-import { onScopeDispose, type Ref, ref } from 'vue';
+import { onScopeDispose, type Ref, ref, shallowRef } from 'vue';
 import { messageOf } from '#common/errors';
 import { assertImagePromptLength } from '#common/pictures/imagePrompt';
 import { DEFAULT_QUALITY_ID } from '#common/pictures/imageSize';
@@ -40,6 +40,8 @@ async function loadCandidates(records: ImageGeneration[]) {
 export function useInpaintRun(editor: Editor, { record, editModel, form, mask, compare }: Parts) {
   const inpainting = ref(false);
   const progressMessage = ref('');
+  /** Were made, and are paid for, but could not be fetched. */
+  const lostPictures = shallowRef<ImageGeneration[]>([]);
   let isCancelled = false;
   let isLeft = false;
 
@@ -83,6 +85,8 @@ export function useInpaintRun(editor: Editor, { record, editModel, form, mask, c
     const options = { prompt, ...uploads, modelProviderId: providerId, modelId, size, quality, batchCount };
     const records = await api.imageGen.invoke('generate', { ...options, omitRefImages: true });
     if (isGivenUp()) return;
+    lostPictures.value = records.filter(({ status, result_url }) => status !== 'done' && result_url);
+    if (lostPictures.value.length === records.length) return;
     const candidates = await loadCandidates(records);
     if (isGivenUp()) return;
     void recordUsage('image', providerId, modelId);
@@ -119,5 +123,5 @@ export function useInpaintRun(editor: Editor, { record, editModel, form, mask, c
     showToast('已请求取消，等待当前批次完成后停止');
   }
 
-  return { inpainting, progressMessage, runInpaint, cancelInpaint };
+  return { inpainting, progressMessage, lostPictures, runInpaint, cancelInpaint };
 }

@@ -34,6 +34,7 @@ export function classifyError(text: string, tokenLabel: string): string {
     [/network|fetch failed|econnrefused|enotfound/, '网络错误，请检查连接'],
     [/cloud login/, '未登录云端服务'],
   ];
+  if (text.includes('图片下载失败')) return translateError(text); // whatever its cause: the picture is paid for
   const lowered = text.toLowerCase();
   return rules.find(([pattern]) => pattern.test(lowered))?.[1] ?? translateError(text);
 }

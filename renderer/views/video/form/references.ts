@@ -2,7 +2,7 @@
 import { computed, onScopeDispose, type Ref, reactive, shallowReactive, shallowRef, watch } from 'vue';
 import type { VideoAssetType, VideoReferenceRole } from '#common/cloud/video';
 import { messageOf } from '#common/errors';
-import { cloudClient } from '#shell/cloud/endpoints';
+import { uploadVideoReference } from '#shell/cloud/videoReference';
 import { dataUriToBlob, loadAsDataUri } from '#shell/pictures/images';
 import {
   assetTypeOf,
@@ -68,7 +68,7 @@ export function useReferences(specification: Specification, error: Ref<string>) 
     try {
       for (const read of sources) {
         const upload = await read();
-        const answer = upload && (await cloudClient.uploadVideoReference(upload.file, upload.type));
+        const answer = upload && (await uploadVideoReference(upload.file, upload.type));
         if (!picks.has(pick)) return;
         if (answer?.asset) add(structureUploadedAsset(answer.asset, role));
       }

@@ -12,7 +12,7 @@ const convertToPng = (dataUrl: string) => encodeAgain(dataUrl, 'image/png', { ma
 export async function readPictureAt(path: string): Promise<string> {
   const content = await api.chat.invoke('readFileBase64', path);
   const ext = extensionOf(path);
-  const dataUrl = `data:${ext === 'svg' ? 'image/svg+xml' : inferImageMime(path)};base64,${content}`;
+  const dataUrl = `data:${inferImageMime(path)};base64,${content}`;
   return KEPT_EXTENSIONS.includes(ext) ? dataUrl : convertToPng(dataUrl);
 }
 

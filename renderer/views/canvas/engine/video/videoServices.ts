@@ -2,6 +2,7 @@ import { promiseTimeout, until } from '@vueuse/core';
 import type { VideoTaskRequest } from '#common/cloud/video';
 import type { VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { cloudClient } from '#shell/cloud/endpoints';
+import { uploadVideoReference } from '#shell/cloud/videoReference';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { loadCatalog } from './catalog';
 import { extractFrames } from './extractFrames';
@@ -10,7 +11,7 @@ import { createVideoPoller } from './poller';
 /** What the executors need for videos: the cloud's service, the library, and a player. */
 export const VIDEO_SERVICES = {
   loadCatalog,
-  uploadReference: (picture: File) => cloudClient.uploadVideoReference(picture, 'image'),
+  uploadReference: uploadVideoReference,
   submitTask: (request: VideoTaskRequest) => api.videoGen.invoke('submitTask', request),
   poller: createVideoPoller({
     refresh: cloudClient.refreshVideoTask,
