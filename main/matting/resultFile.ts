@@ -1,10 +1,9 @@
 // A result on its way from the service's address into the data directory.
 import { mkdirSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { PICTURE_HEAD_BYTES, pictureExtension } from '#common/pictures/imageData';
 import type { MattingSegmentInput } from '#common/records/matting';
 import { getProjectImageDir } from '#main/canvas/folders';
-import { pathIn, replaceFileBy } from '#main/core/files';
+import { pathIn } from '#main/core/files';
 import { sendRequest } from '#main/core/http';
 import { getDataDir } from '#main/core/installation/dataDir';
 
@@ -38,8 +37,4 @@ export async function downloadResult(url: string): Promise<Uint8Array[]> {
   if (!pieces.some(({ length }) => length)) throw new Error('下载结果图为空');
   if (!pictureExtension(Buffer.concat(pieces, PICTURE_HEAD_BYTES))) throw new Error('下载的结果不是图片');
   return pieces;
-}
-
-export function writeResult(path: string, pieces: Uint8Array[]): Promise<void> {
-  return replaceFileBy(path, (beside) => writeFile(beside, pieces));
 }
