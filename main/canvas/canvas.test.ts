@@ -90,7 +90,7 @@ test('a replaced file stays for as long as the record of its node names it', asy
   const last = await canvas.saveNodeImage(id, node, picture('gif'));
   canvas.updateNode(node, { data: { ...first, text: 'saved meanwhile' } });
   const paths = () => files().map((name) => `canvas/${id}/${name}`);
-  expect(paths()).toEqual([first.image_path, last.image_path]);
+  expect(paths()).toEqual([first.image_path, last.image_path].sort());
 
   canvas.saveProjectState(id, [{ id: node, position_x: 0, position_y: 0, data: last }]);
   expect(paths()).toEqual([last.image_path]);
