@@ -66,6 +66,28 @@ test('files that go before they are hashed or packed are left out, of the manife
   expect(readFiles(dataDir)).toEqual(staying);
 });
 
+test('a damaged database fails every backup, and no sound archive gives way; a restore still works', async () => {
+  const sound = await startInstallation();
+  sound.backup.setSettings('daily', 1);
+  const { fileName } = await sound.backup.db(sound.window);
+  const database = sound.getDatabase();
+  const page = database.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'canvas_edges'").pluck().get();
+  const start = (Number(page) - 1) * Number(database.pragma('page_size', { simple: true }));
+  sound.closeDatabase();
+  const bytes = readFileSync(sound.getDatabasePath()).fill(0xff, start, start + 100);
+  writeFiles(sound.dataDir, { 'trellisk.db': bytes });
+
+  const { backup, window, names, leftovers, startAgain, ...damaged } = await sound.startAgain();
+  await expect(backup.db(window)).rejects.toThrow('数据库已损坏');
+  await damaged.runStartupTasks();
+  expect(await backup.autoBackupFailure()).toContain('数据库已损坏');
+  expect([names(), leftovers()]).toEqual([[fileName], []]);
+  expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
+  const restored = await startAgain();
+  await restored.runStartupTasks();
+  expect(await restored.backup.autoBackupFailure()).toBeUndefined();
+});
+
 test('a backup whose database goes meanwhile fails', async () => {
   const { backup, window, backupDir, onProgress, names } = await startInstallation();
   const staging = join(backupDir, '.staging');

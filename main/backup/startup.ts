@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { messageOf } from '#common/errors';
 import { backupDatabase } from './backup';
 import { markAutoBackupDone, shouldAutoBackup } from './backupSettings';
 import {
@@ -20,11 +21,29 @@ const logAs = (what: string) => (error: unknown) => {
   if (!(error instanceof CancelledError)) console.error(what, error);
 };
 
-/** Never fails. The clearing up comes first, since it may make the room that the backup needs. */
-export async function runStartupTasks(): Promise<void> {
+let outcome: Promise<string | undefined> | undefined;
+
+/** Never fails: it answers why the automatic backup could not be made. */
+export function runStartupTasks(): Promise<string | undefined> {
+  outcome = clearUpAndBackUp();
+  return outcome;
+}
+
+/** For the page, which may ask before the backup has ended. */
+export async function autoBackupFailure(): Promise<string | undefined> {
+  return outcome;
+}
+
+/** The clearing up comes first, since it may make the room that the backup needs. */
+async function clearUpAndBackUp(): Promise<string | undefined> {
   await cleanupOrphanedPartials().catch(logAs('[backup] cleanup partials failed:'));
   await cleanupExpiredPreviousDirs().catch(logAs('[backup] cleanup previous dirs failed:'));
-  await backupWhenDue().catch(logAs('[backup] auto backup failed:'));
+  try {
+    await backupWhenDue();
+  } catch (error) {
+    logAs('[backup] auto backup failed:')(error);
+    if (!(error instanceof CancelledError)) return messageOf(error);
+  }
 }
 
 async function cleanupOrphanedPartials(): Promise<void> {

@@ -66,8 +66,11 @@ test('a full archive brings everything back and lays the rest aside; then nothin
   expect(stateOf(await here.startAgain())).toEqual(['then', THEN]);
 });
 
-test('a database archive changes the database alone, and outlasts the pruning of its own restore', async () => {
+test('a database archive changes the database alone, and its restore prunes nothing', async () => {
   const here = await afterBackup('db');
+  const older = 'older.zip';
+  const records = [{ fileName: older, type: 'auto', createdAt: '2020' }, ...here.backup.list()];
+  writeFiles(here.backupDir, { [older]: '', 'backup-records.json': JSON.stringify(records) });
   here.backup.setSettings(undefined, 1);
   await here.backup.restore(here.window, here.fileName);
   expect(here.events()).toEqual([
@@ -76,7 +79,7 @@ test('a database archive changes the database alone, and outlasts the pruning of
     'apply 1/1 归档当前数据：trellisk.db',
     'apply 1/1 应用新数据：trellisk.db',
   ]);
-  expect(here.names()).toEqual([expect.stringMatching(/^backup-db-/), here.fileName]);
+  expect(here.names()).toEqual([expect.stringMatching(/^backup-db-/), here.fileName, older]);
   expect(stateOf(await here.startAgain())).toEqual(['then', NOW]);
 });
 

@@ -26,20 +26,22 @@ export function restoreFromRecord(fileName: string, onProgress: OnProgress = () 
 async function restore(fileName: string, token: CancelableToken, onProgress: OnProgress): Promise<void> {
   const { ok, error, legacy } = await verifyBackup(fileName);
   if (!ok) throw new Error(error || '备份文件不可用');
-  await saveCurrentDatabase(fileName, token, onProgress);
+  await saveCurrentDatabase(token, onProgress);
   const path = inBackupDir(fileName);
   if (!legacy) await doRestoreV1(path, token, onProgress);
   else if (isLegacyDbBackup(fileName)) await restoreLegacyDb(path);
   else await restoreLegacyFull(path, token, onProgress);
 }
 
-/** A restore goes on without this snapshot: a database that cannot be read is the very reason for many. */
-async function saveCurrentDatabase(spared: string, { ended }: CancelableToken, onProgress: OnProgress): Promise<void> {
+/**
+ * A restore goes on without this snapshot: a database that cannot be read is the very reason for many. It takes no
+ * other archive's place, since the chosen number may stand in the very store that is to come back.
+ */
+async function saveCurrentDatabase({ ended }: CancelableToken, onProgress: OnProgress): Promise<void> {
   try {
     await makeBackup('auto', {
       token: { cancelled: ended, ended },
       onProgress: (event) => onProgress({ ...event, phase: 'snapshot' }),
-      spared,
     });
   } catch (error) {
     if (!ended.aborted) console.error('[backup] pre-restore snapshot failed:', error);
