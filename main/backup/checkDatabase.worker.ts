@@ -5,7 +5,7 @@ import Database from 'better-sqlite3';
 const database = new Database(workerData, { readonly: true });
 try {
   const finding = database.pragma('quick_check(1)', { simple: true });
-  if (finding !== 'ok') throw new Error(String(finding));
+  if (finding !== 'ok') throw new Error(String(finding).split('\n').at(-1)); // the first line names the database
 } finally {
   database.close();
 }
