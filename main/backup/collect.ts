@@ -8,11 +8,11 @@ import { isBesideName } from '#main/core/files';
 import { DATABASE_FILE, INSTALLATION_FILES } from '#main/core/installation/dataDir';
 import { isPathUnder } from '#main/core/paths';
 import { FILES_AT_ONCE } from './chunks';
-import { BACKUP_DIR } from './folders';
+import { BACKUP_DIR, RESTORE_DIR } from './folders';
 import { pathFault } from './format';
 
 /** With the installation's files an archive would carry the key to its own secrets. */
-const EXCLUDE_ROOT_ENTRIES = [BACKUP_DIR, 'node_modules', 'tmp', '.thumb-cache', ...INSTALLATION_FILES];
+const EXCLUDE_ROOT_ENTRIES = [BACKUP_DIR, RESTORE_DIR, 'node_modules', 'tmp', '.thumb-cache', ...INSTALLATION_FILES];
 /** What a system keeps for itself on every drive, should one of our folders be a link to a whole drive */
 const DRIVE_FOLDERS = ['System Volume Information', '$RECYCLE.BIN', 'lost+found', '.Trashes', '.Spotlight-V100'];
 const EXCLUDE_EXTS = ['.db-wal', '.db-shm', '.db-journal'];

@@ -5,14 +5,7 @@ import { join } from 'node:path';
 import { messageOf } from '#common/errors';
 import { backupDatabase } from './backup';
 import { markAutoBackupDone, shouldAutoBackup } from './backupSettings';
-import {
-  getBackupDir,
-  getStagingDir,
-  inBackupDir,
-  RESTORE_PREVIOUS_PREFIX,
-  RESTORE_STAGING_PREFIX,
-  safeRemove,
-} from './folders';
+import { getStagingDir, RESTORE_PREVIOUS_PREFIX, RESTORE_STAGING_PREFIX, restoreDirs, safeRemove } from './folders';
 import { CancelledError } from './task';
 
 const PREVIOUS_TTL_DAYS = 7;
@@ -55,10 +48,12 @@ async function cleanupOrphanedPartials(): Promise<void> {
 /** What restores have replaced, and what a killed one had extracted. */
 async function cleanupExpiredPreviousDirs(): Promise<void> {
   const expired = Date.now() - PREVIOUS_TTL_DAYS * 24 * 3_600_000;
-  for (const name of await readdir(getBackupDir())) {
-    if (![RESTORE_PREVIOUS_PREFIX, RESTORE_STAGING_PREFIX].some((prefix) => name.startsWith(prefix))) continue;
-    const stats = await lstat(inBackupDir(name)).catch(() => undefined);
-    if (stats && stats.mtimeMs < expired) await safeRemove(inBackupDir(name));
+  for (const folder of restoreDirs()) {
+    for (const name of await readdir(folder)) {
+      if (![RESTORE_PREVIOUS_PREFIX, RESTORE_STAGING_PREFIX].some((prefix) => name.startsWith(prefix))) continue;
+      const stats = await lstat(join(folder, name)).catch(() => undefined);
+      if (stats && stats.mtimeMs < expired) await safeRemove(join(folder, name));
+    }
   }
 }
 

@@ -7,7 +7,7 @@ import { whileOthersWait } from '#main/core/gate';
 import { DATABASE_FILE } from '#main/core/installation/dataDir';
 import { flushFiles } from '#main/core/migration/dataFiles';
 import { makeBackup } from '../backup';
-import { flushNames, inBackupDir, isLegacyDbBackup, timestamp } from '../folders';
+import { flushNames, inBackupDir, isLegacyDbBackup, makeRestoreDir, timestamp } from '../folders';
 import { failure } from '../outcome';
 import { type CancelableToken, type OnProgress, runInSlot } from '../task';
 import { restoreLegacyDb, restoreLegacyFull } from './legacy';
@@ -50,8 +50,8 @@ async function saveCurrentDatabase({ ended }: CancelableToken, onProgress: OnPro
 }
 
 async function doRestoreV1(path: string, token: CancelableToken, onProgress: OnProgress): Promise<void> {
-  const stamp = timestamp();
-  const into = stagingDirOf(stamp);
+  const place = { folder: makeRestoreDir(), stamp: timestamp() };
+  const into = stagingDirOf(place);
   try {
     await mkdir(into);
     const { manifest, files, folders } = await extractV1(path, { into, signal: token.cancelled, onProgress });
@@ -59,8 +59,8 @@ async function doRestoreV1(path: string, token: CancelableToken, onProgress: OnP
     await flushFiles('', files);
     for (const folder of folders) await flushNames(folder);
     token.ended.throwIfAborted();
-    await whileOthersWait(() => swapInStaged(stamp, manifest.type === 'full', onProgress), { staysShut: true });
+    await whileOthersWait(() => swapInStaged(place, manifest.type === 'full', onProgress), { staysShut: true });
   } finally {
-    await discardStaging(stamp);
+    await discardStaging(place);
   }
 }
