@@ -1,10 +1,18 @@
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openPromise } from 'yauzl';
 import { FILES_AT_ONCE } from './chunks';
 import { newFolder, readFiles, startInstallation, writeFiles } from './testing';
+
+const disk = vi.hoisted(() => ({ closed: '' }));
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs/promises')>();
+  const readdir = (path: string) =>
+    path === disk.closed ? Promise.reject(new Error('EACCES: permission denied')) : fs.readdir(path);
+  return { ...fs, readdir };
+});
 
 const BUSY = '已有备份或恢复任务正在进行，请先取消或等待完成';
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000);
@@ -31,6 +39,30 @@ test('a full archive holds the manifest first, then the data without what is mad
     ...['snapshot 0/1', 'snapshot 1/1'],
     ...[0, 1, 2, 1, 2, 3].map((count) => `pack ${count}/3`),
   ]);
+});
+
+test('a folder that cannot be listed, or lies on a drive that is away, fails a full backup, which names it', async () => {
+  const { backup, window, dataDir, names } = await startInstallation();
+  writeFiles(dataDir, { 'skills/closed/a': '', 'skills/open': '' });
+  disk.closed = join(dataDir, 'skills/closed');
+  await expect(backup.full(window)).rejects.toThrow(`无法读取 ${disk.closed}，没有生成备份：EACCES`);
+  disk.closed = '';
+
+  symlinkSync(join(dataDir, 'nowhere'), join(dataDir, 'skills/link'));
+  await backup.full(window);
+  symlinkSync(join(dataDir, 'nowhere'), join(dataDir, 'videos'));
+  await expect(backup.full(window)).rejects.toThrow(/videos，没有生成备份：.*磁盘可能没有连接/);
+  expect(names()).toHaveLength(1);
+});
+
+test('a drive that goes away while its files are hashed fails the backup', async () => {
+  const { backup, window, dataDir, onProgress } = await startInstallation();
+  const drive = newFolder();
+  const files = Array.from({ length: 2 * FILES_AT_ONCE }, (_, index) => [`${index}.png`, '']);
+  writeFiles(drive, Object.fromEntries(files));
+  symlinkSync(drive, join(dataDir, 'images'));
+  onProgress(({ phase }) => phase === 'pack' && rmSync(drive, { recursive: true, force: true }));
+  await expect(backup.full(window)).rejects.toThrow('ENOENT');
 });
 
 test.each([
@@ -64,6 +96,28 @@ test('files that go before they are hashed or packed are left out, of the manife
   expect((await backup.verify(fileName)).manifest?.files).toHaveLength(FILES_AT_ONCE + 1);
   expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
   expect(readFiles(dataDir)).toEqual(staying);
+});
+
+test('a damaged database fails every backup, and no sound archive gives way; a restore still works', async () => {
+  const sound = await startInstallation();
+  sound.backup.setSettings('daily', 1);
+  const { fileName } = await sound.backup.db(sound.window);
+  const database = sound.getDatabase();
+  const page = database.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'canvas_edges'").pluck().get();
+  const start = (Number(page) - 1) * Number(database.pragma('page_size', { simple: true }));
+  sound.closeDatabase();
+  const bytes = readFileSync(sound.getDatabasePath()).fill(0xff, start, start + 100);
+  writeFiles(sound.dataDir, { 'trellisk.db': bytes });
+
+  const { backup, window, names, leftovers, startAgain, ...damaged } = await sound.startAgain();
+  await expect(backup.db(window)).rejects.toThrow('数据库已损坏');
+  await damaged.runStartupTasks();
+  expect(await backup.autoBackupFailure()).toContain('数据库已损坏');
+  expect([names(), leftovers()]).toEqual([[fileName], []]);
+  expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
+  const restored = await startAgain();
+  await restored.runStartupTasks();
+  expect(await restored.backup.autoBackupFailure()).toBeUndefined();
 });
 
 test('a backup whose database goes meanwhile fails', async () => {

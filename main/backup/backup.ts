@@ -1,11 +1,14 @@
 // Makes an archive: a snapshot of the store, the hashes of all files, then the ZIP file, which gets its name last.
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
 import { crc32 } from 'node:zlib';
+import { messageOf } from '#common/errors';
 import type { BackupManifest, BackupRecord, BackupType } from '#common/installation/backup';
 import { inBatches } from '#main/core/batches';
-import { applicationVersion } from '#main/core/installation/application';
+import { applicationVersion, workerFile } from '#main/core/installation/application';
 import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { snapshotDatabase } from '#main/core/store/database';
 import { FILES_AT_ONCE, readChunks } from './chunks';
@@ -16,29 +19,32 @@ import { appendRecord, cleanupOldBackups, recordOf } from './records';
 import { type CancelableToken, type OnProgress, runInSlot } from './task';
 import { type HashedFile, writeZip } from './writeZip';
 
-export function backupDatabase(onProgress: OnProgress = () => {}): Promise<BackupRecord> {
-  return runInSlot('backup', (token) => makeBackup('auto', { token, onProgress }));
+export function backupDatabase(onProgress?: OnProgress): Promise<BackupRecord> {
+  return backUp('auto', onProgress);
 }
 
-export function backupFull(onProgress: OnProgress = () => {}): Promise<BackupRecord> {
-  return runInSlot('backup', (token) => makeBackup('full', { token, onProgress }));
+export function backupFull(onProgress?: OnProgress): Promise<BackupRecord> {
+  return backUp('full', onProgress);
+}
+
+function backUp(type: BackupType, onProgress: OnProgress = () => {}): Promise<BackupRecord> {
+  return runInSlot('backup', async (token) => {
+    const record = await makeBackup(type, { token, onProgress });
+    await flushNames(getBackupDir()); // the new archive is safe before an old one goes
+    await cleanupOldBackups(type, record.fileName).catch((error) => console.error('[backup] cleanup failed:', error));
+    return record;
+  });
 }
 
 interface Packing {
   token: CancelableToken;
   onProgress: OnProgress;
-  /** An archive that the pruning must leave alone */
-  spared?: string;
 }
 
-/** Packs, lists and prunes. The caller holds the slot. */
+/** Packs and lists. The caller holds the slot. */
 export async function makeBackup(type: BackupType, packing: Packing): Promise<BackupRecord> {
   const record = await packV1(type, packing);
   await appendRecord(record);
-  await flushNames(getBackupDir()); // the new archive is safe before an old one goes
-  await cleanupOldBackups(type, record.fileName, packing.spared).catch((error) =>
-    console.error('[backup] cleanup failed:', error),
-  );
   return record;
 }
 
@@ -58,7 +64,9 @@ async function packV1(type: BackupType, packing: Packing): Promise<BackupRecord>
     await rename(partial, inBackupDir(fileName));
     return recordOf(fileName, size, manifest);
   } finally {
-    await Promise.all([partial, snapshot, `${snapshot}-journal`].map(safeRemove));
+    await Promise.all(
+      [partial, ...['', '-journal', '-wal', '-shm'].map((ending) => snapshot + ending)].map(safeRemove),
+    );
   }
 }
 
@@ -66,7 +74,18 @@ async function takeSnapshot(path: string, { token, onProgress }: Packing): Promi
   token.cancelled.throwIfAborted();
   onProgress({ phase: 'snapshot', current: 0, total: 1, fileName: DATABASE_FILE });
   await snapshotDatabase(path, token.cancelled);
+  await checkDatabase(path);
   onProgress({ phase: 'snapshot', current: 1, total: 1, fileName: DATABASE_FILE });
+}
+
+/** A damaged store can be copied like any other, but nobody could restore it, and sound archives would give way to it. */
+async function checkDatabase(path: string): Promise<void> {
+  try {
+    await once(new Worker(workerFile('checkDatabase'), { workerData: path }), 'exit');
+  } catch (error) {
+    const detail = messageOf(error);
+    throw new Error(`数据库已损坏，没有生成备份。较早的备份都还保留着，可以从中恢复。（${detail}）`, { cause: error });
+  }
 }
 
 /** The files to pack, with the snapshot in the place of the live database. */

@@ -1,5 +1,5 @@
 // Which files of the data directory belong in an archive.
-import { existsSync, type Stats } from 'node:fs';
+import { existsSync, lstatSync, type Stats } from 'node:fs';
 import { lstat, readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BackupType } from '#common/installation/backup';
@@ -8,11 +8,13 @@ import { isBesideName } from '#main/core/files';
 import { DATABASE_FILE, INSTALLATION_FILES } from '#main/core/installation/dataDir';
 import { isPathUnder } from '#main/core/paths';
 import { FILES_AT_ONCE } from './chunks';
-import { BACKUP_DIR } from './folders';
+import { BACKUP_DIR, RESTORE_DIR } from './folders';
 import { pathFault } from './format';
 
 /** With the installation's files an archive would carry the key to its own secrets. */
-const EXCLUDE_ROOT_ENTRIES = [BACKUP_DIR, 'node_modules', 'tmp', '.thumb-cache', ...INSTALLATION_FILES];
+const EXCLUDE_ROOT_ENTRIES = [BACKUP_DIR, RESTORE_DIR, 'node_modules', 'tmp', '.thumb-cache', ...INSTALLATION_FILES];
+/** What a system keeps for itself on every drive, should one of our folders be a link to a whole drive */
+const DRIVE_FOLDERS = ['System Volume Information', '$RECYCLE.BIN', 'lost+found', '.Trashes', '.Spotlight-V100'];
 const EXCLUDE_EXTS = ['.db-wal', '.db-shm', '.db-journal'];
 
 export interface CollectedFile {
@@ -24,10 +26,18 @@ export interface CollectedFile {
 
 function isExcluded(name: string, isInRoot: boolean): boolean {
   const hasExcludedExt = EXCLUDE_EXTS.some((ending) => name.toLowerCase().endsWith(ending));
-  return hasExcludedExt || isBesideName(name) || (isInRoot && EXCLUDE_ROOT_ENTRIES.includes(name));
+  return (
+    hasExcludedExt ||
+    isBesideName(name) ||
+    DRIVE_FOLDERS.includes(name) ||
+    (isInRoot && EXCLUDE_ROOT_ENTRIES.includes(name))
+  );
 }
 
-/** Regular files only. What cannot be looked at, or could not be restored, is left out with a line in the log. */
+/**
+ * Regular files only. What has gone since it was listed, or could not be restored, is left out with a line in the log.
+ * Anything else that cannot be looked at fails the backup: a restore would take it for deleted.
+ */
 export async function collectDataFiles(
   dataDir: string,
   type: BackupType,
@@ -39,39 +49,62 @@ export async function collectDataFiles(
   }
   const files: CollectedFile[] = [];
 
-  async function walk(folder: string, prefix: string) {
-    const names = (await readdir(folder)).filter((name) => !isExcluded(name, !prefix));
+  async function walk(folder: CollectedFile) {
+    const prefix = folder.relPath && `${folder.relPath}/`;
+    const listed = (await readdir(folder.absPath).catch(unlessGone(folder))) ?? [];
+    const names = listed.filter((name) => !isExcluded(name, !prefix));
     for await (const batch of inBatches(names, FILES_AT_ONCE)) {
       if (signal.aborted) return;
-      const entries = batch.map((name) => ({ relPath: prefix + name, absPath: join(folder, name) }));
-      const found = await Promise.all(entries.map((entry) => lookAt(entry, dataDir).catch(leaveOut(entry))));
+      const entries = batch.map((name) => ({ relPath: prefix + name, absPath: join(folder.absPath, name) }));
+      const found = await Promise.all(entries.map((entry) => lookAt(entry, dataDir).catch(unlessGone(entry))));
       for (const [index, entry] of entries.entries()) {
         if (found[index]?.isFile()) files.push(entry);
-        if (found[index]?.isDirectory()) await walk(entry.absPath, `${entry.relPath}/`).catch(leaveOut(entry));
+        if (found[index]?.isDirectory()) await walk(entry);
       }
     }
   }
 
-  await walk(dataDir, ''); // an unreadable data directory fails the backup: it is not an empty one
+  await walk({ relPath: '', absPath: dataDir });
   return files;
 }
 
-async function lookAt({ relPath, absPath }: CollectedFile, dataDir: string): Promise<Stats> {
-  if (pathFault(relPath, dataDir)) throw new Error('A restore would refuse its name');
+async function lookAt(entry: CollectedFile, dataDir: string): Promise<Stats | undefined> {
+  const { relPath, absPath } = entry;
+  if (pathFault(relPath, dataDir)) return leaveOut(entry)(new Error('A restore would refuse its name'));
   const stats = await lstat(absPath);
   if (!stats.isSymbolicLink() || relPath.includes('/')) return stats;
   // Somebody has moved a folder to another disk. A link that leads back here would bring everything excluded along.
   return isPathUnder(await realpath(dataDir), await realpath(absPath)) ? stats : stat(absPath);
 }
 
-/** For a collected file that cannot be read. Only one that has gone since may be left out, and never the database. */
-export function leaveOutGone(file: CollectedFile) {
-  return (error: Error) => {
-    if (existsSync(file.absPath) || file.relPath === DATABASE_FILE) throw error;
-    leaveOut(file)(error);
+function unlessGone(entry: CollectedFile) {
+  return (error: NodeJS.ErrnoException) => {
+    const reason = error.code === 'ENOENT' ? '它链接到的位置不存在，所在的磁盘可能没有连接' : error.message;
+    return leaveOutGone(entry)(new Error(`无法读取 ${entry.absPath}，没有生成备份：${reason}`, { cause: error }));
   };
 }
 
+/** For an entry that cannot be read. Only one that has gone since may be left out, and never the database. */
+export function leaveOutGone(file: CollectedFile) {
+  return (error: Error) => {
+    if (file.relPath === DATABASE_FILE || !hasGone(file)) throw error;
+    return leaveOut(file)(error);
+  };
+}
+
+/** What lies behind a link at the top is away with its disk, and has not gone, for as long as the link is there. */
+function hasGone({ relPath, absPath }: CollectedFile): boolean {
+  function isThere(path: string): boolean {
+    try {
+      return Boolean(lstatSync(path, { throwIfNoEntry: false }));
+    } catch {
+      return true; // its folder is closed to us
+    }
+  }
+  const top = absPath.slice(0, absPath.length - relPath.length) + relPath.split('/')[0];
+  return !isThere(absPath) && (existsSync(top) || !isThere(top));
+}
+
 function leaveOut({ relPath }: CollectedFile) {
-  return (error: Error) => void console.warn('[backup] left out:', relPath, error.message);
+  return (error: Error): undefined => void console.warn('[backup] left out:', relPath, error.message);
 }

@@ -1,10 +1,13 @@
 // The backups folder and the names of what lies in it.
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { besidePath } from '#main/core/files';
 import { getDataDir } from '#main/core/installation/dataDir';
 
 export const BACKUP_DIR = 'backups';
+/** At the top of the data directory: where restores work when `backups` is a link to another drive */
+export const RESTORE_DIR = '.restore';
 const STAGING_DIR = '.staging';
 export const RESTORE_STAGING_PREFIX = '.restore-staging-';
 export const RESTORE_PREVIOUS_PREFIX = '.restore-previous-';
@@ -25,6 +28,27 @@ export function getStagingDir(): string {
 
 export function inBackupDir(name: string): string {
   return join(getBackupDir(), name);
+}
+
+/** Nothing can be renamed from one drive to another, so a restore works where that succeeds. */
+export function makeRestoreDir(): string {
+  const probe = besidePath(join(getDataDir(), BACKUP_DIR));
+  const moved = join(getStagingDir(), basename(probe));
+  try {
+    writeFileSync(probe, '');
+    renameSync(probe, moved);
+    return getBackupDir();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    return made(join(getDataDir(), RESTORE_DIR));
+  } finally {
+    for (const path of [probe, moved]) rmSync(path, { force: true });
+  }
+}
+
+/** Wherever restores may have left something */
+export function restoreDirs(): string[] {
+  return [BACKUP_DIR, RESTORE_DIR].map((name) => join(getDataDir(), name)).filter((folder) => existsSync(folder));
 }
 
 /** "20260309-080512-042" by the user's clock */

@@ -13,6 +13,7 @@ import { failure } from './outcome';
 import { deleteBackup, listBackups } from './records';
 import { restoreFromRecord } from './restore/restore';
 import { verifyBackup } from './restore/verify';
+import { autoBackupFailure } from './startup';
 import { cancelCurrent, type OnProgress } from './task';
 import { exportBackupTo, importBackup } from './transfer';
 
@@ -61,6 +62,7 @@ export const backupOperations = {
   db: withWindow((window) => backupDatabase(progressTo(window))),
   full: withWindow((window) => backupFull(progressTo(window))),
   cancel: cancelCurrent,
+  autoBackupFailure,
   verify: verifyBackup,
   restore: withWindow(restore),
   restoreFromExternal: withWindow(restoreFromExternal),

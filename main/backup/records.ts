@@ -106,10 +106,10 @@ export async function deleteBackup(fileName: string): Promise<true> {
   return true;
 }
 
-/** Deletes the oldest archives of a type beyond the chosen number. `spared` is neither counted nor deleted. */
-export async function cleanupOldBackups(type: BackupType, made: string, spared?: string): Promise<void> {
+/** Deletes the oldest archives of a type beyond the chosen number. */
+export async function cleanupOldBackups(type: BackupType, made: string): Promise<void> {
   // The one just made always stays, also when a wrong clock has dated others after it.
-  const others = readRecords().filter((record) => record.type === type && ![made, spared].includes(record.fileName));
+  const others = readRecords().filter((record) => record.type === type && record.fileName !== made);
   const excess = others.length + 1 - getMaxBackupCount();
   if (excess <= 0) return;
   others.sort((a, b) => Number(a.createdAt > b.createdAt) - Number(a.createdAt < b.createdAt));

@@ -2,16 +2,10 @@
 import { readdirSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { messageOf } from '#common/errors';
 import { backupDatabase } from './backup';
 import { markAutoBackupDone, shouldAutoBackup } from './backupSettings';
-import {
-  getBackupDir,
-  getStagingDir,
-  inBackupDir,
-  RESTORE_PREVIOUS_PREFIX,
-  RESTORE_STAGING_PREFIX,
-  safeRemove,
-} from './folders';
+import { getStagingDir, RESTORE_PREVIOUS_PREFIX, RESTORE_STAGING_PREFIX, restoreDirs, safeRemove } from './folders';
 import { CancelledError } from './task';
 
 const PREVIOUS_TTL_DAYS = 7;
@@ -20,11 +14,29 @@ const logAs = (what: string) => (error: unknown) => {
   if (!(error instanceof CancelledError)) console.error(what, error);
 };
 
-/** Never fails. The clearing up comes first, since it may make the room that the backup needs. */
-export async function runStartupTasks(): Promise<void> {
+let outcome: Promise<string | undefined> | undefined;
+
+/** Never fails: it answers why the automatic backup could not be made. */
+export function runStartupTasks(): Promise<string | undefined> {
+  outcome = clearUpAndBackUp();
+  return outcome;
+}
+
+/** For the page, which may ask before the backup has ended. */
+export async function autoBackupFailure(): Promise<string | undefined> {
+  return outcome;
+}
+
+/** The clearing up comes first, since it may make the room that the backup needs. */
+async function clearUpAndBackUp(): Promise<string | undefined> {
   await cleanupOrphanedPartials().catch(logAs('[backup] cleanup partials failed:'));
   await cleanupExpiredPreviousDirs().catch(logAs('[backup] cleanup previous dirs failed:'));
-  await backupWhenDue().catch(logAs('[backup] auto backup failed:'));
+  try {
+    await backupWhenDue();
+  } catch (error) {
+    logAs('[backup] auto backup failed:')(error);
+    if (!(error instanceof CancelledError)) return messageOf(error);
+  }
 }
 
 async function cleanupOrphanedPartials(): Promise<void> {
@@ -36,10 +48,12 @@ async function cleanupOrphanedPartials(): Promise<void> {
 /** What restores have replaced, and what a killed one had extracted. */
 async function cleanupExpiredPreviousDirs(): Promise<void> {
   const expired = Date.now() - PREVIOUS_TTL_DAYS * 24 * 3_600_000;
-  for (const name of await readdir(getBackupDir())) {
-    if (![RESTORE_PREVIOUS_PREFIX, RESTORE_STAGING_PREFIX].some((prefix) => name.startsWith(prefix))) continue;
-    const stats = await lstat(inBackupDir(name)).catch(() => undefined);
-    if (stats && stats.mtimeMs < expired) await safeRemove(inBackupDir(name));
+  for (const folder of restoreDirs()) {
+    for (const name of await readdir(folder)) {
+      if (![RESTORE_PREVIOUS_PREFIX, RESTORE_STAGING_PREFIX].some((prefix) => name.startsWith(prefix))) continue;
+      const stats = await lstat(join(folder, name)).catch(() => undefined);
+      if (stats && stats.mtimeMs < expired) await safeRemove(join(folder, name));
+    }
   }
 }
 

@@ -81,6 +81,25 @@ test('a save replaces the files of its node, and of no other', async () => {
   expect(files().map((name) => `canvas/${id}/${name}`)).toEqual([neighbour.image_path]);
 });
 
+test('a replaced file stays for as long as the record of its node names it', async () => {
+  const { id, files, addNode } = newProject();
+  const node = addNode();
+  const first = await canvas.saveNodeImage(id, node, picture());
+  canvas.updateNode(node, { data: first });
+  await canvas.saveNodeImage(id, node, picture('webp'));
+  const last = await canvas.saveNodeImage(id, node, picture('gif'));
+  canvas.updateNode(node, { data: { ...first, text: 'saved meanwhile' } });
+  const paths = () => files().map((name) => `canvas/${id}/${name}`);
+  expect(paths()).toEqual([first.image_path, last.image_path].sort());
+
+  canvas.saveProjectState(id, [{ id: node, position_x: 0, position_y: 0, data: last }]);
+  expect(paths()).toEqual([last.image_path]);
+  canvas.deleteNodeImage(id, node);
+  expect(paths()).toEqual([last.image_path]);
+  canvas.updateNode(node, { data: { image_path: '' } });
+  expect(paths()).toEqual([]);
+});
+
 test("a save that fails costs nothing, and a node's own file can be its source", async () => {
   const { id, files } = newProject();
   writeFileSync(join(dataDir, '片头.MOV'), 'video');

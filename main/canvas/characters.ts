@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { copyFile } from 'node:fs/promises';
 import { extensionOf } from '#common/paths';
 import type { CanvasCharacter, CanvasCharacterInput, ClonedCharacter } from '#common/records/canvas';
-import { pathIn } from '#main/core/files';
+import { pathIn, replaceFileBy } from '#main/core/files';
 import { isPathUnder } from '#main/core/paths';
 import { getDatabase } from '#main/core/store/database';
 import { getAbsolutePath } from '#main/files/paths';
@@ -45,7 +45,7 @@ async function copyPicture(path: string, projectId: string): Promise<string> {
   if (!path) return '';
   const name = `char_${randomUUID()}.${extensionOf(path) || 'png'}`;
   try {
-    await copyFile(getAbsolutePath(path), pathIn(folder, name));
+    await replaceFileBy(pathIn(folder, name), (beside) => copyFile(getAbsolutePath(path), beside));
     return toRelativePath(projectId, name);
   } catch {
     return '';

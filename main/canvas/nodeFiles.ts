@@ -4,7 +4,7 @@ import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { extensionOf } from '#common/paths';
-import { pathIn } from '#main/core/files';
+import { flushFile, pathIn } from '#main/core/files';
 import { decodeImageDataUrl } from '#main/core/images';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';
@@ -35,7 +35,32 @@ function discardPutBy(owner: string): void {
   putBy.delete(owner);
 }
 
-/** Removes the files of these nodes and the gallery and video records that point at them. Never fails. */
+/** For each node, the names of the replaced files that its record still names */
+const outgoing = new Map<string, Set<string>>();
+
+/** Removes these files of a node; those that its record names wait until it no longer does. */
+function removeUnnamed(projectId: string, nodeId: string, names: string[]): void {
+  const record = getDatabase().prepare<[string], string>('SELECT data FROM canvas_nodes WHERE id = ?').pluck();
+  const data = record.get(nodeId) ?? '';
+  const isNamed = (name: string) => data.includes(JSON.stringify(name).slice(1, -1));
+  outgoing.set(nodeId, new Set(names.filter(isNamed)));
+  for (const name of names) {
+    if (isNamed(name)) continue;
+    attempt(() => removeByRelativePath(toRelativePath(projectId, name)));
+    attempt(() => rmSync(join(projectFolder(projectId), name)));
+  }
+}
+
+/** To be called when a node's record has changed. */
+export function removeReplacedFiles(projectId: string, nodeId: string): void {
+  const names = outgoing.get(nodeId);
+  if (names?.size) attempt(() => removeUnnamed(projectId, nodeId, [...names]));
+}
+
+/**
+ * Removes the files of these nodes and the gallery and video records that point at them. What a node's record still
+ * names goes when that changes. Never fails.
+ */
 export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void {
   const owners = nodeIds.filter(Boolean);
   if (!projectId || !owners.length) return;
@@ -43,10 +68,10 @@ export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void 
     for (const id of owners) attempt(() => deleteGenerationsByCanvasNode(projectId, id));
     const folder = projectFolder(projectId);
     for (const id of owners) discardPutBy(join(folder, id));
-    const isOwned = (name: string) => owners.some((id) => name.startsWith(`${id}_`) || name.startsWith(`${id}.`));
-    for (const name of existsSync(folder) ? readdirSync(folder).filter(isOwned) : []) {
-      attempt(() => removeByRelativePath(toRelativePath(projectId, name)));
-      attempt(() => rmSync(join(folder, name)));
+    const names = existsSync(folder) ? readdirSync(folder) : [];
+    for (const id of owners) {
+      const owned = names.filter((name) => name.startsWith(`${id}_`) || name.startsWith(`${id}.`));
+      removeUnnamed(projectId, id, owned);
     }
   };
   attempt(() => getDatabase().transaction(() => attempt(cleanUp))());
@@ -69,13 +94,19 @@ async function replaceNodeFiles(projectId: string, nodeId: string, files: Iterab
       const temporary = waiting.get(target) ?? pathIn(folder, `~${randomUUID()}-${basename(target)}`);
       waiting.set(target, temporary);
       await write(temporary);
+      await flushFile(temporary);
     }
     if (hasMore) {
       putBy.set(owner, waiting);
       return [];
     }
     cleanupNodeFiles(projectId, nodeId);
-    for (const [target, temporary] of waiting) renameSync(temporary, target);
+    for (const [target, temporary] of waiting) {
+      const name = basename(target);
+      const isOverwritten = outgoing.get(nodeId)?.delete(name);
+      if (isOverwritten) attempt(() => removeByRelativePath(toRelativePath(projectId, name)));
+      renameSync(temporary, target);
+    }
   } catch (error) {
     await Promise.allSettled([...waiting.values()].map((temporary) => rm(temporary, { force: true })));
     throw error;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CanvasNode, CanvasNodeInput, CanvasNodeUpdate, NodeData, NodePosition } from '#common/records/canvas';
 import { getDatabase } from '#main/core/store/database';
+import { removeReplacedFiles } from './nodeFiles';
 import { touchProject } from './projects';
 
 type StoredNode = Omit<CanvasNode, 'data'> & { data: string };
@@ -59,6 +60,7 @@ export function updateNode(id: string, changes: CanvasNodeUpdate): CanvasNode | 
      WHERE id = ?`,
   );
   touchProject(node.project_id, () => update.run(...values, id));
+  removeReplacedFiles(node.project_id, id);
   return getNode(id);
 }
 
@@ -78,6 +80,7 @@ export function saveProjectState(projectId: string, nodes: (NodePosition & { dat
   touchProject(projectId, () => {
     for (const node of nodes) save.run(node.position_x, node.position_y, JSON.stringify(node.data), node.id, projectId);
   });
+  for (const { id } of nodes) removeReplacedFiles(projectId, id);
 }
 
 /** The edges that start or end at it go with it. */

@@ -86,7 +86,7 @@ export async function generateThumbnailBytes(absPath: string): Promise<Picture |
 async function store(path: string, bytes: Uint8Array): Promise<void> {
   try {
     await mkdir(dirname(path), { recursive: true });
-    await replaceFile(path, bytes);
+    await replaceFile(path, bytes, { flush: false });
   } catch {
     // it can be shown all the same, and is made again next time
   }

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GalleryItem } from '#common/records/gallery';
+import { replaceFile } from '#main/core/files';
 import { decodeImageDataUrl } from '#main/core/images';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { addFile, getItem, renameItem } from './items';
@@ -24,7 +25,7 @@ export async function addFromDataUri(
   const path = join(folder, `${Date.now()}_${randomUUID().slice(0, 8)}.${extension}`);
   try {
     await mkdir(folder, { recursive: true });
-    await writeFile(path, bytes);
+    await replaceFile(path, bytes);
   } catch (error) {
     console.error('addFromDataUri write failed:', error);
     return null;

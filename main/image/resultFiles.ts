@@ -1,9 +1,9 @@
 // Where the files of generated pictures lie, and how they get there.
 
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { messageOf } from '#common/errors';
-import { pathIn, replaceFileBy } from '#main/core/files';
+import { pathIn, replaceFile } from '#main/core/files';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { type PictureData, toPicture } from './pictureData';
 import { truncateError } from './transport/errorTexts';
@@ -28,8 +28,7 @@ export async function saveImageToFile(context: OutputContext, name: string, pict
   const segments = [...folder, `${canvasNodeId ? `${canvasNodeId}_` : ''}${name}.${picture.extension}`];
   const path = pathIn(getDataDir(), ...segments);
   await mkdir(dirname(path), { recursive: true });
-  // On the disk before its record says so; the store's own flush would else wait for it, and hold everybody up.
-  await replaceFileBy(path, (beside) => writeFile(beside, picture.bytes, { flush: true }));
+  await replaceFile(path, picture.bytes);
   return segments.join('/');
 }
 

@@ -1,11 +1,10 @@
 // A result on its way from the service's address into the data directory.
 import { mkdirSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { PICTURE_HEAD_BYTES, pictureExtension } from '#common/pictures/imageData';
 import type { MattingSegmentInput } from '#common/records/matting';
 import { getProjectImageDir } from '#main/canvas/folders';
-import { pathIn, replaceFileBy } from '#main/core/files';
+import { pathIn } from '#main/core/files';
 import { sendRequest } from '#main/core/http';
 import { getDataDir } from '#main/core/installation/dataDir';
 
@@ -49,8 +48,4 @@ async function download(url: string): Promise<Uint8Array[]> {
   const pieces: Uint8Array[] = [];
   for await (const piece of response.body ?? []) pieces.push(piece);
   return pieces;
-}
-
-export function writeResult(path: string, pieces: Uint8Array[]): Promise<void> {
-  return replaceFileBy(path, (beside) => writeFile(beside, pieces));
 }

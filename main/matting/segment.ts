@@ -8,6 +8,7 @@ import type {
   MattingSegmentResult,
 } from '#common/records/matting';
 import { getAllowCustomMattingProvider, requireCustomMattingProvider } from '#main/cloud/cloudAccount';
+import { replaceFile } from '#main/core/files';
 import { writeBehindGate } from '#main/core/gate';
 import { describeFetchError } from '#main/core/http';
 import { pushToAllWindows } from '#main/core/windows';
@@ -15,7 +16,7 @@ import { addToMatting } from '#main/gallery/archive';
 import { segmentLocalFile } from './ownAccountClient';
 import { resolveCredentials } from './providers';
 import { segmentLocalFileViaCloud } from './relayClient';
-import { checkCanvasIds, downloadResult, resolveResultPath, writeResult } from './resultFile';
+import { checkCanvasIds, downloadResult, resolveResultPath } from './resultFile';
 import { sizeOfFile } from './sourceFile';
 import { recordEnd, recordStart } from './tasks';
 
@@ -62,7 +63,7 @@ async function bringHome(run: Run, answer: MattingCallResult): Promise<MattingSe
   // File, row and gallery item are one step behind the gate, so that a move of the data directory takes all or none.
   function keep(pieces: Uint8Array[]) {
     const resultPath = resolveResultPath(run.taskId, run);
-    return writeResult(resultPath, pieces).then(() => {
+    return replaceFile(resultPath, pieces).then(() => {
       if (run.addToGallery !== false && !run.canvasNodeId) fileInGallery(resultPath);
       return end(run, { status: 'completed', resultPath, ...trace });
     }, fail);

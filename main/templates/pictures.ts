@@ -1,10 +1,11 @@
 // The pictures of templates. Those that arrive as data URLs become files of ours; every other address is only kept.
 import { randomUUID } from 'node:crypto';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { isAbsolute, join, resolve, sep } from 'node:path';
 import { listOf } from '#common/loose';
 import { isWebAddress } from '#common/paths';
 import { type CreativeTemplate, TEMPLATE_LIMITS } from '#common/records/creativeTemplate';
+import { replaceFile } from '#main/core/files';
 import { decodeImageDataUrl } from '#main/core/images';
 import { getDataDir } from '#main/core/installation/dataDir';
 
@@ -40,7 +41,7 @@ export async function withStoredPictures<Row>(given: Pictures, write: (stored: P
     const path = join(uploadFolder(), name);
     made.push(path);
     await mkdir(uploadFolder(), { recursive: true });
-    await writeFile(path, bytes);
+    await replaceFile(path, bytes);
     return path;
   }
 

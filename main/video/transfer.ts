@@ -86,7 +86,7 @@ async function beginsAsText(path: string): Promise<boolean> {
 
 /** Ends only when the file is closed, also after a failure: one that is still being opened would outlive its removal. */
 async function writeStream(chunks: AsyncIterable<Uint8Array>, path: string, signal: AbortSignal): Promise<number> {
-  const file = createWriteStream(path, { highWaterMark: WRITE_BUFFER_BYTES, flush: true });
+  const file = createWriteStream(path, { highWaterMark: WRITE_BUFFER_BYTES });
   const closed = new Promise<void>((resolve) => file.once('close', resolve));
   await pipeline(chunks, file, { signal }).finally(() => closed);
   return file.bytesWritten;

@@ -1,6 +1,7 @@
 // Runs one script in a process of its own, which its parent ends after the answer or at the time limit.
-import { writeFileSync } from 'node:fs';
+import { statSync, writeFileSync } from 'node:fs';
 import { serialize } from 'node:v8';
+import { flushFile } from '#main/core/files';
 import { createFileOps, createShellOps } from './scriptFacades';
 import type { ScriptEnd, ScriptOrder } from './scriptRunner';
 
@@ -35,7 +36,11 @@ function sizeOf(result: unknown): number | undefined {
 async function run({ implementation, args, root, limitMs }: ScriptOrder) {
   const AsyncFunction = (async () => {}).constructor as FunctionConstructor;
   const body = new AsyncFunction('args', 'fetch', 'AbortSignal', 'crypto', 'fs', 'shell', implementation);
-  return body(args, fetch, AbortSignal, crypto, createFileOps(root), createShellOps(root, limitMs));
+  const written = new Set<string>();
+  const files = createFileOps(root, written);
+  const result = await body(args, fetch, AbortSignal, crypto, files, createShellOps(root, limitMs));
+  for (const path of written) if (statSync(path, { throwIfNoEntry: false })?.isFile()) await flushFile(path);
+  return result;
 }
 
 process.on('uncaughtException', fail);

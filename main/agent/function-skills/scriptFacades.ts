@@ -14,7 +14,8 @@ import {
   validateWritePath,
 } from '../workspace/workspacePaths';
 
-export function createFileOps(root?: string) {
+/** `written` gathers the files that have to be put on the disk: once each, at the end, however often a script appends. */
+export function createFileOps(root?: string, written = new Set<string>()) {
   const readable = (path: string) => validateReadPath(path, root);
   const writable = (path: string) => validateWritePath(path, root);
   const movable = (path: string) => validateEntryPath(path, root);
@@ -31,10 +32,13 @@ export function createFileOps(root?: string) {
         replaceFileSync(realPathOf(target), Buffer.from(content, encoding), { mode: replaced.mode });
         fs.chmodSync(target, replaced.mode); // a new file gets only the rights that the umask lets through
       } else fs.writeFileSync(target, content, encoding);
+      written.add(target);
       return true;
     },
     appendFile(path: string, content: string) {
-      fs.appendFileSync(writable(path), content, 'utf8');
+      const target = writable(path);
+      fs.appendFileSync(target, content, 'utf8');
+      written.add(target);
       return true;
     },
     listDir(path: string) {
@@ -68,13 +72,16 @@ export function createFileOps(root?: string) {
       return true;
     },
     rename(from: string, to: string) {
-      fs.renameSync(movable(from), movable(to));
+      const target = movable(to);
+      fs.renameSync(movable(from), target);
+      written.add(target);
       return true;
     },
     copyFile(from: string, to: string) {
       const target = writable(to);
       createParent(target);
       fs.copyFileSync(readable(from), target);
+      written.add(target);
       return true;
     },
     join,

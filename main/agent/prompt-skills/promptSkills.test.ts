@@ -113,10 +113,16 @@ test('shipped skills are copied when they are missing or newer', async () => {
   put(join(skillsDir, 'newer', 'SKILL.md'), versioned('1.9.0'));
   put(join(skillsDir, 'newer', 'old-file'), '');
   put(join(skillsDir, 'same', 'SKILL.md'), versioned('1.10'));
+  put(join(shipped, 'emptied', 'SKILL.md'), versioned('1.10.0'));
+  put(join(shipped, 'emptied', 'tool.mjs'), 'tool');
+  put(join(skillsDir, 'emptied', 'SKILL.md'), versioned('1.10.0'));
+  put(join(skillsDir, 'emptied', 'tool.mjs'), '');
+  put(join(skillsDir, '_unflushed-emptied'), ''); // the power was cut before its files were on the disk
 
   await copyBundledSkills(skillsDir, shipped);
 
-  expect(readdirSync(skillsDir).sort()).toEqual(['new', 'newer', 'same']);
+  await expect.poll(() => readdirSync(skillsDir).sort()).toEqual(['emptied', 'new', 'newer', 'same']);
+  expect(readFileSync(join(skillsDir, 'emptied', 'tool.mjs'), 'utf8')).toBe('tool');
   expect(readdirSync(join(skillsDir, 'new', 'lib'))).toEqual(['tool.mjs']);
   expect(readdirSync(join(skillsDir, 'newer'))).toEqual(['SKILL.md']);
   expect(readFileSync(join(skillsDir, 'same', 'SKILL.md'), 'utf8')).toBe(versioned('1.10'));

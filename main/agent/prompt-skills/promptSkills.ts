@@ -3,12 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { entryOf, parseRecord } from '#common/loose';
 import type { PromptSkill } from '#common/records/promptSkill';
-import { pathIn, replaceFileSync } from '#main/core/files';
+import { pathIn, replaceFile, replaceFileSync } from '#main/core/files';
 import { bundledSkillsDir, workerFile } from '#main/core/installation/application';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { removeFromAgents } from '#main/records/agentLists';
@@ -20,6 +20,8 @@ const META_FILE = '_meta.json';
 type Meta = Record<string, { id: string; enabled: boolean }>;
 
 let copying: Promise<void> | undefined;
+/** Goes on behind the copying, since thousands of files take their time to reach the disk */
+let flushing: Worker | undefined;
 
 /** The folder with the shipped skills in it. The first call of a process copies those that are missing or older. */
 export async function getSkillsDir(): Promise<string> {
@@ -32,7 +34,8 @@ export async function getSkillsDir(): Promise<string> {
 
 export async function copyBundledSkills(skillsDir: string, shippedDir = bundledSkillsDir()): Promise<void> {
   try {
-    await once(new Worker(workerFile('bundledSkills'), { workerData: { shippedDir, skillsDir } }), 'exit');
+    flushing = new Worker(workerFile('bundledSkills'), { workerData: { shippedDir, skillsDir } });
+    await Promise.race([once(flushing, 'message'), once(flushing, 'exit')]);
   } catch (error) {
     console.error('Failed to copy bundled skills:', error);
   }
@@ -47,10 +50,11 @@ export function prepareSkillsSoon(): void {
   soon = setTimeout(() => void getSkillsDir().catch(complain), AFTER_START_MS).unref();
 }
 
-/** Done when no shipped skill is being copied. */
+/** Done when no shipped skill is being copied; what has not reached the disk yet is copied again by the next start. */
 export async function restBundledSkills(): Promise<void> {
   clearTimeout(soon);
   await copying;
+  await flushing?.terminate();
 }
 
 /** Nothing for a file that is there but cannot be read: it counts as empty, and is not written over. */
@@ -144,7 +148,7 @@ export async function createPromptSkillFromContent(
   const dirName = await makeFreeFolder(skillsDir, folderNameOf(name));
   const frontMatter = `---\nname: ${oneLine(name)}\ndescription: ${oneLine(description)}\n---\n\n`;
   const text = content.startsWith('---') ? content : frontMatter + content;
-  await writeFile(join(skillsDir, dirName, SKILL_FILE), text);
+  await replaceFile(join(skillsDir, dirName, SKILL_FILE), text);
   const id = randomUUID();
   changeMeta(skillsDir, (meta) => {
     meta[dirName] = { id, enabled: true };

@@ -1,7 +1,8 @@
 // The folder of prompt skills. Folders whose names begin with "_" are no skills, so half-made ones wait under such names.
 import { existsSync } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { flushFile } from '#main/core/files';
 
 export const SKILL_FILE = 'SKILL.md';
 
@@ -27,5 +28,12 @@ export async function placeSkillFolder(
   } finally {
     await remove(incoming);
     await remove(outgoing);
+  }
+}
+
+/** Done when a power cut can no longer take what these files hold. */
+export async function flushFolder(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (entry.isFile()) await flushFile(join(entry.parentPath, entry.name));
   }
 }

@@ -11,7 +11,7 @@ import type { SkillInstallResult } from '#common/records/promptSkill';
 import { sendRequest } from '#main/core/http';
 import { timeLimit } from '#main/core/timeLimit';
 import { getSkillsDir } from './promptSkills';
-import { placeSkillFolder, SKILL_FILE } from './skillFolders';
+import { flushFolder, placeSkillFolder, SKILL_FILE } from './skillFolders';
 import { folderNameOf, nameLineOf } from './skillText';
 
 const DOWNLOAD_LIMIT_MS = 120_000;
@@ -133,7 +133,10 @@ async function installFolder(source: string): Promise<string> {
   const wanted = folderNameOf(name ?? UNKNOWN_NAME);
   let folder = wanted;
   for (let number = 2; await holdsAnother(join(skillsDir, folder), name); number++) folder = `${wanted}-${number}`;
-  await placeSkillFolder(skillsDir, folder, (incoming) => cp(source, incoming, { recursive: true }));
+  await placeSkillFolder(skillsDir, folder, async (incoming) => {
+    await cp(source, incoming, { recursive: true });
+    await flushFolder(incoming);
+  });
   return name ?? UNKNOWN_NAME;
 }
 

@@ -7,6 +7,7 @@ import { messageOf } from '#common/errors';
 import { localFileUrl } from '#common/localFile';
 import { oneAtATime } from '#common/queues';
 import type { Conversation } from '#common/records/conversation';
+import { replaceFileBy } from '#main/core/files';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { generateImages } from '#main/image/generateImages';
 import { listModelProviders } from '#main/models/modelProviders';
@@ -136,7 +137,7 @@ async function copyToWorkspace(
     await mkdir(folder, { recursive: true });
     await inTurn(async () => {
       await keepReplacedFile(target);
-      await copyFile(stored, target);
+      await replaceFileBy(target, (beside) => copyFile(stored, beside));
     });
     return target;
   } catch (error) {

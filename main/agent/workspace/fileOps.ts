@@ -145,7 +145,7 @@ const actions: Record<string, Action> = {
   },
   async append(args, { writable }) {
     const path = writable(args.path);
-    await appendFile(path, textToWrite(args));
+    await appendFile(path, textToWrite(args), { flush: true });
     return { success: true, path };
   },
   async list(args, context) {

@@ -3,7 +3,7 @@ import { constants } from 'node:fs';
 import { copyFile, readFile, stat } from 'node:fs/promises';
 import { decodeText } from '#common/textEncoding';
 import type { FileWritePreview } from '#common/tools';
-import { replaceFileBy } from '#main/core/files';
+import { flushFile, replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
 import { isNetworkPath, resolveInWorkspace, validateWritePath } from './workspacePaths';
 
@@ -62,8 +62,10 @@ export async function keepReplacedFile(path: string): Promise<void> {
   const found = await stat(path).catch(() => undefined);
   if (!found?.size) return;
   for (let number = 1; ; number++) {
+    const kept = `${path}.bak${number > 1 ? number : ''}`;
     try {
-      return await copyFile(path, `${path}.bak${number > 1 ? number : ''}`, constants.COPYFILE_EXCL);
+      await copyFile(path, kept, constants.COPYFILE_EXCL);
+      return await flushFile(kept);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }

@@ -2,14 +2,14 @@
 // Both are written straight into the data directory, so all that can be checked is checked before.
 
 import { createReadStream, createWriteStream } from 'node:fs';
-import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { createInflate } from 'node:zlib';
 import { messageOf } from '#common/errors';
 import { membersOf } from '#common/loose';
-import { replaceFileBy } from '#main/core/files';
+import { replaceFile } from '#main/core/files';
 import { whileOthersWait } from '#main/core/gate';
 import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { copyDatabase } from '#main/core/migration/dataFiles';
@@ -113,5 +113,5 @@ async function writeEntry(inflated: string, { place, start, size }: PackedEntry)
   const [root = ''] = relative(getDataDir(), target).split(sep);
   if (isPreserved(root)) return;
   await mkdir(dirname(target), { recursive: true });
-  await replaceFileBy(target, (beside) => writeFile(beside, readChunks(inflated, size, start), { flush: true }));
+  await replaceFile(target, readChunks(inflated, size, start));
 }

@@ -3,9 +3,9 @@ import { rmSync } from 'node:fs';
 import { INSTALLATION_FILES } from '#main/core/installation/dataDir';
 import { closeDatabase, getDatabasePath } from '#main/core/store/database';
 import { rebaseStoredPaths } from '#main/core/store/storedPaths';
-import { BACKUP_DIR } from '../folders';
+import { BACKUP_DIR, RESTORE_DIR } from '../folders';
 
-const RESTORE_PRESERVE_ROOTS = [BACKUP_DIR, ...INSTALLATION_FILES];
+const RESTORE_PRESERVE_ROOTS = [BACKUP_DIR, RESTORE_DIR, ...INSTALLATION_FILES];
 
 /** Whether no restore may touch this entry of the data directory. Most disks take "Backups" for the same name. */
 export function isPreserved(name: string): boolean {

@@ -1,13 +1,13 @@
 // Where the files of an archive lie here: another system may take names that this one does not.
 import { existsSync } from 'node:fs';
-import { basename, dirname, extname, join } from 'node:path';
+import { extname, join } from 'node:path';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { nameHere } from '#main/core/paths';
-import { getStagingDir } from '../folders';
+import { BACKUP_DIR } from '../folders';
 
 /** Whether the disk of the data directory takes "A" and "a" for the same name. */
 function ignoresCase(): boolean {
-  const folder = getStagingDir();
-  return existsSync(join(dirname(folder), basename(folder).toUpperCase()));
+  return existsSync(join(getDataDir(), BACKUP_DIR.toUpperCase()));
 }
 
 /** Answers for each path of an archive the one under which its file can lie here. No two are the same. */

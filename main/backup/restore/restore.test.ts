@@ -66,8 +66,11 @@ test('a full archive brings everything back and lays the rest aside; then nothin
   expect(stateOf(await here.startAgain())).toEqual(['then', THEN]);
 });
 
-test('a database archive changes the database alone, and outlasts the pruning of its own restore', async () => {
+test('a database archive changes the database alone, and its restore prunes nothing', async () => {
   const here = await afterBackup('db');
+  const older = 'older.zip';
+  const records = [{ fileName: older, type: 'auto', createdAt: '2020' }, ...here.backup.list()];
+  writeFiles(here.backupDir, { [older]: '', 'backup-records.json': JSON.stringify(records) });
   here.backup.setSettings(undefined, 1);
   await here.backup.restore(here.window, here.fileName);
   expect(here.events()).toEqual([
@@ -76,7 +79,7 @@ test('a database archive changes the database alone, and outlasts the pruning of
     'apply 1/1 归档当前数据：trellisk.db',
     'apply 1/1 应用新数据：trellisk.db',
   ]);
-  expect(here.names()).toEqual([expect.stringMatching(/^backup-db-/), here.fileName]);
+  expect(here.names()).toEqual([expect.stringMatching(/^backup-db-/), here.fileName, older]);
   expect(stateOf(await here.startAgain())).toEqual(['then', NOW]);
 });
 
@@ -142,11 +145,13 @@ test.each([
   const archive = await zipOf({ ...Object.fromEntries(contents), 'data/trellisk.db': await oldDatabase() });
   const here = await startInstallation();
   here.plant('a.zip', archive);
-  if (platform === 'win32') writeFiles(here.backupDir, { '.STAGING': '' }); // where such a disk finds ".staging"
+  const asFolder: Files = platform === 'win32' ? { BACKUPS: '' } : {}; // where such a disk finds "backups"
+  writeFiles(here.dataDir, asFolder);
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
   onTestFinished(() => void vi.restoreAllMocks());
   expect(await here.backup.restore(here.window, 'a.zip')).toMatchObject({ success: true });
-  expect(readFiles(here.dataDir)).toEqual(Object.fromEntries(kept.map((name, index) => [name, given[index]])));
+  const restored = Object.fromEntries(kept.map((name, index) => [name, given[index]]));
+  expect(readFiles(here.dataDir)).toEqual({ ...asFolder, ...restored });
 });
 
 describe('a bad archive is refused and changes nothing', () => {
@@ -218,15 +223,49 @@ test.each([
   await expectAsBefore(here);
 });
 
-test('what cannot go back at once stays aside, and a start brings it back or refuses to go on', async () => {
+/** As it is when `backups` is a link to another drive */
+function refuseAcrossDrives(from: string, to: string) {
+  const [isThere, willBeThere] = [from, to].map((path) => path.includes('/backups/'));
+  if (isThere !== willBeThere) throw Object.assign(new Error('EXDEV'), { code: 'EXDEV' });
+}
+
+test.each([
+  { where: 'beside them', onDrive: () => {} },
+  { where: 'on another drive', onDrive: refuseAcrossDrives },
+])(
+  'what cannot go back at once, with backups $where, comes back with a start, or that refuses to go on',
+  async ({ onDrive }) => {
+    const here = await afterBackup();
+    disk.beforeRename = (from, to) => {
+      onDrive(from, to);
+      if (/staging-.*trellisk\.db$|previous-.*images$/.test(from)) throw new Error('EBUSY');
+    };
+    expect((await here.backup.restore(here.window, here.fileName)).error).toBe('EBUSY');
+    await expect(here.startAgain()).rejects.toThrow('上次恢复未完成');
+    disk.beforeRename = onDrive;
+    await expectAsBefore(await here.startAgain());
+  },
+);
+
+test('with backups on another drive, what a restore lays aside is in no backup, outlasts the next one and expires', async () => {
   const here = await afterBackup();
-  disk.beforeRename = (from) => {
-    if (/staging-.*trellisk\.db$|previous-.*images$/.test(from)) throw new Error('EBUSY');
-  };
-  await here.backup.restore(here.window, here.fileName);
-  await expect(here.startAgain()).rejects.toThrow('上次恢复未完成');
-  disk.beforeRename = () => {};
-  await expectAsBefore(await here.startAgain());
+  disk.beforeRename = refuseAcrossDrives;
+  expect(await here.backup.restore(here.window, here.fileName)).toMatchObject({ success: true });
+
+  const restored = await here.startAgain();
+  const aside = () => readdirSync(join(here.dataDir, '.restore'));
+  const { fileName } = await restored.backup.full(restored.window);
+  const { manifest } = await restored.backup.verify(fileName);
+  expect(manifest?.files.map(({ path }) => path).sort()).toEqual(
+    [...Object.keys(THEN), 'trellisk.db'].map((path) => `data/${path}`).sort(),
+  );
+  expect(await restored.backup.restore(restored.window, fileName)).toMatchObject({ success: true });
+  expect(aside()).toHaveLength(2);
+  const [oldest = ''] = aside();
+  const eightDaysAgo = Date.now() / 1000 - 8 * 24 * 3600;
+  utimesSync(join(here.dataDir, '.restore', oldest), eightDaysAgo, eightDaysAgo);
+  await (await restored.startAgain()).runStartupTasks();
+  expect(aside()).toHaveLength(1);
 });
 
 test('a power cut before any move, or before any move back, leaves the old data at the next start', async () => {

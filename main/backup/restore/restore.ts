@@ -7,7 +7,7 @@ import { whileOthersWait } from '#main/core/gate';
 import { DATABASE_FILE } from '#main/core/installation/dataDir';
 import { flushFiles } from '#main/core/migration/dataFiles';
 import { makeBackup } from '../backup';
-import { flushNames, inBackupDir, isLegacyDbBackup, timestamp } from '../folders';
+import { flushNames, inBackupDir, isLegacyDbBackup, makeRestoreDir, timestamp } from '../folders';
 import { failure } from '../outcome';
 import { type CancelableToken, type OnProgress, runInSlot } from '../task';
 import { restoreLegacyDb, restoreLegacyFull } from './legacy';
@@ -26,20 +26,22 @@ export function restoreFromRecord(fileName: string, onProgress: OnProgress = () 
 async function restore(fileName: string, token: CancelableToken, onProgress: OnProgress): Promise<void> {
   const { ok, error, legacy } = await verifyBackup(fileName);
   if (!ok) throw new Error(error || '备份文件不可用');
-  await saveCurrentDatabase(fileName, token, onProgress);
+  await saveCurrentDatabase(token, onProgress);
   const path = inBackupDir(fileName);
   if (!legacy) await doRestoreV1(path, token, onProgress);
   else if (isLegacyDbBackup(fileName)) await restoreLegacyDb(path);
   else await restoreLegacyFull(path, token, onProgress);
 }
 
-/** A restore goes on without this snapshot: a database that cannot be read is the very reason for many. */
-async function saveCurrentDatabase(spared: string, { ended }: CancelableToken, onProgress: OnProgress): Promise<void> {
+/**
+ * A restore goes on without this snapshot: a database that cannot be read is the very reason for many. It takes no
+ * other archive's place, since the chosen number may stand in the very store that is to come back.
+ */
+async function saveCurrentDatabase({ ended }: CancelableToken, onProgress: OnProgress): Promise<void> {
   try {
     await makeBackup('auto', {
       token: { cancelled: ended, ended },
       onProgress: (event) => onProgress({ ...event, phase: 'snapshot' }),
-      spared,
     });
   } catch (error) {
     if (!ended.aborted) console.error('[backup] pre-restore snapshot failed:', error);
@@ -48,8 +50,8 @@ async function saveCurrentDatabase(spared: string, { ended }: CancelableToken, o
 }
 
 async function doRestoreV1(path: string, token: CancelableToken, onProgress: OnProgress): Promise<void> {
-  const stamp = timestamp();
-  const into = stagingDirOf(stamp);
+  const place = { folder: makeRestoreDir(), stamp: timestamp() };
+  const into = stagingDirOf(place);
   try {
     await mkdir(into);
     const { manifest, files, folders } = await extractV1(path, { into, signal: token.cancelled, onProgress });
@@ -57,8 +59,8 @@ async function doRestoreV1(path: string, token: CancelableToken, onProgress: OnP
     await flushFiles('', files);
     for (const folder of folders) await flushNames(folder);
     token.ended.throwIfAborted();
-    await whileOthersWait(() => swapInStaged(stamp, manifest.type === 'full', onProgress), { staysShut: true });
+    await whileOthersWait(() => swapInStaged(place, manifest.type === 'full', onProgress), { staysShut: true });
   } finally {
-    await discardStaging(stamp);
+    await discardStaging(place);
   }
 }

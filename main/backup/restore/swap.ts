@@ -9,12 +9,10 @@ import { replaceFileSync } from '#main/core/files';
 import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { whileDatabaseIsClosed } from '#main/core/store/database';
 import {
-  BACKUP_DIR,
   flushNames,
-  getBackupDir,
-  inBackupDir,
   RESTORE_PREVIOUS_PREFIX,
   RESTORE_STAGING_PREFIX,
+  restoreDirs,
   safeRemove,
   timestamp,
 } from '../folders';
@@ -24,8 +22,16 @@ import { adoptRestoredStore, isPreserved, removeSqliteSidecars } from './liveDat
 
 const JOURNAL_FILE = 'restore-in-progress.json';
 
+/** Where one restore works */
+export interface Place {
+  folder: string;
+  stamp: string;
+}
+
 interface Journal {
-  /** The folder in `backups` that holds the extracted entries */
+  /** Where it lies, with the two that it names */
+  folder: string;
+  /** The folder that holds the extracted entries */
   staging: string;
   /** The one that receives what they replace */
   previous: string;
@@ -34,38 +40,39 @@ interface Journal {
   incoming: string[];
 }
 
-const journalPath = () => join(getDataDir(), BACKUP_DIR, JOURNAL_FILE);
 const inDataDir = (name: string) => join(getDataDir(), name);
 /** True also for a link that leads nowhere. */
 const isThere = (path: string) => Boolean(lstatSync(path, { throwIfNoEntry: false }));
 const movableIn = (folder: string) => readdirSync(folder).filter((name) => !isPreserved(name));
 
-export function stagingDirOf(stamp: string): string {
-  return inBackupDir(RESTORE_STAGING_PREFIX + stamp);
+export function stagingDirOf({ folder, stamp }: Place): string {
+  return join(folder, RESTORE_STAGING_PREFIX + stamp);
 }
 
 /** Removes what a restore has extracted, unless moves that could not be taken back still depend on it. */
-export async function discardStaging(stamp: string): Promise<void> {
-  if (readJournal()?.staging !== RESTORE_STAGING_PREFIX + stamp) await safeRemove(stagingDirOf(stamp));
+export async function discardStaging(place: Place): Promise<void> {
+  if (readJournal()?.staging !== RESTORE_STAGING_PREFIX + place.stamp) await safeRemove(stagingDirOf(place));
 }
 
 /** Runs behind the gate. With `replacesAll` everything goes aside, otherwise only what the archive holds anew. */
-export async function swapInStaged(stamp: string, replacesAll: boolean, onProgress: OnProgress): Promise<void> {
+export async function swapInStaged(place: Place, replacesAll: boolean, onProgress: OnProgress): Promise<void> {
   let journal: Journal | undefined;
   try {
     await whileDatabaseIsClosed(async () => {
       removeSqliteSidecars();
-      const incoming = movableIn(stagingDirOf(stamp));
+      const incoming = movableIn(stagingDirOf(place));
       const chosen = replacesAll ? movableIn(getDataDir()) : incoming;
       journal = {
-        staging: RESTORE_STAGING_PREFIX + stamp,
-        previous: RESTORE_PREVIOUS_PREFIX + stamp,
+        folder: place.folder,
+        staging: RESTORE_STAGING_PREFIX + place.stamp,
+        previous: RESTORE_PREVIOUS_PREFIX + place.stamp,
         outgoing: chosen.filter((name) => isThere(inDataDir(name))),
         incoming,
       };
-      mkdirSync(inBackupDir(journal.previous));
-      replaceFileSync(journalPath(), JSON.stringify(journal, null, 2));
-      await flushNames(getBackupDir());
+      const { folder, ...moves } = journal;
+      mkdirSync(join(folder, moves.previous));
+      replaceFileSync(join(folder, JOURNAL_FILE), JSON.stringify(moves, null, 2));
+      await flushNames(folder);
       moveAll(journal, chosen, onProgress);
     });
     await adoptRestoredStore();
@@ -77,23 +84,27 @@ export async function swapInStaged(stamp: string, replacesAll: boolean, onProgre
   }
 }
 
-function moveAll({ staging, previous, outgoing, incoming }: Journal, chosen: string[], onProgress: OnProgress): void {
+function moveAll(
+  { folder, staging, previous, outgoing, incoming }: Journal,
+  chosen: string[],
+  onProgress: OnProgress,
+): void {
   for (const [index, name] of chosen.entries()) {
-    if (outgoing.includes(name)) renameSync(inDataDir(name), join(inBackupDir(previous), name));
+    if (outgoing.includes(name)) renameSync(inDataDir(name), join(folder, previous, name));
     onProgress({ phase: 'apply', current: index + 1, total: chosen.length, fileName: `归档当前数据：${name}` });
   }
   for (const [index, name] of incoming.entries()) {
     // What still stands there is a preserved entry under another spelling.
-    if (!isThere(inDataDir(name))) renameSync(join(inBackupDir(staging), name), inDataDir(name));
+    if (!isThere(inDataDir(name))) renameSync(join(folder, staging, name), inDataDir(name));
     onProgress({ phase: 'apply', current: index + 1, total: incoming.length, fileName: `应用新数据：${name}` });
   }
 }
 
 /** The moves are on the disk before the journal goes, and that is gone before anybody relies on them. */
-async function closeJournal({ staging, previous }: Journal): Promise<void> {
-  for (const folder of [getDataDir(), inBackupDir(staging), inBackupDir(previous)]) await flushNames(folder);
-  rmSync(journalPath(), { force: true });
-  await flushNames(getBackupDir());
+async function closeJournal({ folder, staging, previous }: Journal): Promise<void> {
+  for (const changed of [getDataDir(), join(folder, staging), join(folder, previous)]) await flushNames(changed);
+  rmSync(join(folder, JOURNAL_FILE), { force: true });
+  await flushNames(folder);
 }
 
 /**
@@ -101,7 +112,7 @@ async function closeJournal({ staging, previous }: Journal): Promise<void> {
  * whether all went back; otherwise the journal stays for the next start.
  */
 async function rollBack(journal: Journal): Promise<boolean> {
-  const [staging, previous] = [inBackupDir(journal.staging), inBackupDir(journal.previous)];
+  const [staging, previous] = [join(journal.folder, journal.staging), join(journal.folder, journal.previous)];
   const isAside = (name: string) => isThere(join(previous, name));
   const hasComeIn = (name: string) =>
     !isThere(join(staging, name)) && isThere(inDataDir(name)) && (isAside(name) || !journal.outgoing.includes(name));
@@ -137,11 +148,13 @@ async function rollBack(journal: Journal): Promise<boolean> {
 }
 
 function readJournal(): Journal | undefined {
-  if (!existsSync(journalPath())) return undefined;
-  const { staging, previous, outgoing, incoming } = parseRecord(readFileSync(journalPath(), 'utf8')) ?? {};
+  const folder = restoreDirs().find((dir) => existsSync(join(dir, JOURNAL_FILE)));
+  if (!folder) return undefined;
+  const text = readFileSync(join(folder, JOURNAL_FILE), 'utf8');
+  const { staging, previous, outgoing, incoming } = parseRecord(text) ?? {};
   const areNames = (value: unknown): value is string[] => Array.isArray(value) && value.every(isPlainName);
   if (!isPlainName(staging) || !isPlainName(previous) || !areNames(outgoing) || !areNames(incoming)) return undefined;
-  return { staging, previous, outgoing, incoming };
+  return { folder, staging, previous, outgoing, incoming };
 }
 
 /** Called before anything looks at the data. Rather no start than one on a mixture of old and restored data. */
@@ -150,8 +163,8 @@ export async function undoInterruptedRestore(): Promise<void> {
   if (!journal) return;
   if (!(await rollBack(journal))) {
     throw new Error(
-      `上次恢复未完成，部分原有数据无法从 ${inBackupDir(journal.previous)} 移回，请关闭占用它们的程序后重试`,
+      `上次恢复未完成，部分原有数据无法从 ${join(journal.folder, journal.previous)} 移回，请关闭占用它们的程序后重试`,
     );
   }
-  await safeRemove(inBackupDir(journal.staging));
+  await safeRemove(join(journal.folder, journal.staging));
 }

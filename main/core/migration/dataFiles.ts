@@ -1,22 +1,9 @@
 // Copying and removing a data directory's files.
 import { lstatSync } from 'node:fs';
-import {
-  chmod,
-  copyFile,
-  lstat,
-  mkdir,
-  open,
-  readdir,
-  readlink,
-  rename,
-  rm,
-  rmdir,
-  symlink,
-  utimes,
-} from 'node:fs/promises';
+import { chmod, copyFile, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import Database from 'better-sqlite3';
-import { besidePath, isSameTime } from '../files';
+import { besidePath, flushFile, isSameTime, whileWritable } from '../files';
 import { DATA_DIR_MARKER, DATABASE_FILE, INSTALLATION_FILES } from '../installation/dataDir';
 import { isPathUnder } from '../paths';
 import { decodeName, rawPath } from './rawNames';
@@ -62,7 +49,7 @@ export async function copyWhole(source: string, target: string): Promise<void> {
     const stats = await lstat(from);
     if (stats.isSymbolicLink()) return symlink(await readlink(from, 'buffer'), to);
     await copyFile(from, to);
-    await whileWritable(beside, () => utimes(to, stats.atime, stats.mtime));
+    await whileWritable(to, () => utimes(to, stats.atime, stats.mtime));
   });
 }
 
@@ -82,32 +69,8 @@ export async function copyDatabase(source: string, target: string, makeWay?: () 
     } finally {
       copy.close();
     }
-    await flush(beside);
+    await flushFile(rawPath(beside));
     await makeWay?.();
-  });
-}
-
-/** Windows dates and flushes no read-only file, such as those of a Git folder. */
-async function whileWritable(path: string, work: () => Promise<void>): Promise<void> {
-  const stats = process.platform === 'win32' ? await lstat(path).catch(() => undefined) : undefined;
-  if (!stats?.isFile() || stats.mode & 0o200) return work();
-  await chmod(path, 0o666);
-  try {
-    await work();
-  } finally {
-    await chmod(path, 0o444);
-  }
-}
-
-/** Puts on the disk what may so far stand in memory alone. */
-async function flush(path: string): Promise<void> {
-  await whileWritable(path, async () => {
-    const file = await open(rawPath(path), process.platform === 'win32' ? 'r+' : 'r');
-    try {
-      await file.datasync();
-    } finally {
-      await file.close();
-    }
   });
 }
 
@@ -115,7 +78,7 @@ async function flush(path: string): Promise<void> {
 export async function flushFiles(dir: string, paths: string[]): Promise<void> {
   for (const path of paths) {
     const stats = await lstat(rawPath(join(dir, path))).catch(() => undefined);
-    if (stats?.isFile()) await flush(join(dir, path));
+    if (stats?.isFile()) await flushFile(rawPath(join(dir, path)));
   }
 }
 

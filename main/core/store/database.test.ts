@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -40,7 +40,7 @@ test('a file of the first version keeps its rows and gets what it lacks', () => 
   old.exec(`
     CREATE TABLE bots (id TEXT PRIMARY KEY, name TEXT NOT NULL);
     CREATE TABLE conversations (id TEXT PRIMARY KEY, bot_id TEXT, title TEXT, updated_at TEXT);
-    CREATE TABLE canvas_projects (id TEXT PRIMARY KEY, title TEXT);
+    CREATE TABLE canvas_projects (id TEXT PRIMARY KEY, title TEXT, vision_provider_id TEXT); -- broken off before the next
     CREATE TABLE video_generations (id TEXT PRIMARY KEY, cloud_task_id TEXT, status TEXT, created_at TEXT, download_status TEXT);
     CREATE TABLE creative_templates (id TEXT PRIMARY KEY, category_id TEXT, source_type TEXT, created_at TEXT);
     CREATE TABLE vector_chunks (id TEXT PRIMARY KEY, knowledge_base_id TEXT, content TEXT, embedding BLOB, token_count INTEGER);
@@ -48,7 +48,7 @@ test('a file of the first version keeps its rows and gets what it lacks', () => 
       implementation TEXT, source TEXT, version TEXT, enabled INTEGER, created_at TEXT);
     INSERT INTO bots VALUES ('b', '老助手');
     INSERT INTO conversations VALUES ('c', 'b', '旧对话', '2024-01-01');
-    INSERT INTO canvas_projects VALUES ('p', '旧画布');
+    INSERT INTO canvas_projects VALUES ('p', '旧画布', '');
     INSERT INTO vector_chunks VALUES ('v', 'k', 'full text search', NULL, 3);
   `);
   old.close();
@@ -70,6 +70,24 @@ test('a file of the first version keeps its rows and gets what it lacks', () => 
   });
   const search = "SELECT chunk_id FROM vector_chunks_fts WHERE vector_chunks_fts MATCH 'search'";
   expect(database.prepare(search).pluck().all()).toEqual(['v']);
+});
+
+test('a file of the last release gets every column that a new one has', () => {
+  const columnsOf = (table: string) =>
+    (getDatabase().pragma(`table_info(${table})`) as { name: string }[]).map(({ name }) => name).sort();
+  const released = readFileSync(join(import.meta.dirname, 'fixtures/released-columns.txt'), 'utf8')
+    .trim()
+    .split('\n');
+  const tables = released.map((line) => line.split(/:? /)).map(([table = '', ...columns]) => ({ table, columns }));
+  const fresh = tables.map(({ table }) => columnsOf(table));
+  const indexes = "SELECT name FROM sqlite_schema WHERE type = 'index' AND sql IS NOT NULL";
+  for (const name of getDatabase().prepare(indexes).pluck().all()) getDatabase().exec(`DROP INDEX ${name}`);
+  for (const { table, columns } of tables) {
+    const newer = columnsOf(table).filter((name) => !columns.includes(name));
+    for (const name of newer) getDatabase().exec(`ALTER TABLE ${table} DROP COLUMN ${name}`);
+  }
+  closeDatabase();
+  expect(tables.map(({ table }) => columnsOf(table))).toEqual(fresh);
 });
 
 test('a file that is no database fails with its cause, and opens once it is mended', () => {

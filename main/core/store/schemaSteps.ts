@@ -7,12 +7,10 @@ const TEXT = "TEXT NOT NULL DEFAULT ''";
 const LIST = "TEXT NOT NULL DEFAULT '[]'";
 const COUNT = 'INTEGER NOT NULL DEFAULT 0';
 
-/** Adds columns at the end of a table. The first one tells whether all of them are missing. */
+/** Adds columns at the end of a table: each that is missing, since an earlier start may have broken off between two. */
 function addColumns(table: string, columns: Record<string, string>): Step {
   return (database) => {
     const present = (database.pragma(`table_info(${table})`) as { name: string }[]).map(({ name }) => name);
-    const [first = ''] = Object.keys(columns);
-    if (present.includes(first)) return;
     for (const [name, definition] of Object.entries(columns)) {
       if (!present.includes(name)) database.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${definition}`);
     }
