@@ -63,7 +63,7 @@ test('an empty folder becomes a presentation that opens, with full slides and no
     await runProgram('soffice', [profile, '--headless', '--convert-to', form, ...files], { cwd: workFolder });
   }
   for (const { name, width, height } of decks) {
-    await runProgram('pdftoppm', ['-r', '20', `${name}.pdf`, name], { cwd: workFolder });
+    await runProgram('pdftoppm', ['-r', '72', `${name}.pdf`, name], { cwd: workFolder });
     const slides = ['1', '2'].map((page) => readPicture(join(workFolder, `${name}-${page}.ppm`)));
     expect(slides.map((slide) => slide.corners)).toEqual([Array(4).fill('ff0000'), Array(4).fill('0000ff')]);
     expect(slides[0]?.ratio).toBeCloseTo(width / height, 1);
