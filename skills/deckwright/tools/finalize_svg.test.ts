@@ -161,6 +161,14 @@ test.each([
     finished: '<text x="5" y="33.333333">A</text>\n<text x="5" y="73.333334">B</text>',
   },
   {
+    why: 'blanks beside a tspan so that no program drops them',
+    drawn: `<text x="5" y="6"> grew  <tspan>31 percent</tspan> in
+      <tspan fill="red"> May </tspan></text><text y="6"><tspan x="5">A <tspan>b</tspan>,</tspan> <tspan>c</tspan>
+      <tspan x="5" dy="20">D</tspan></text><text xml:space="preserve">A <tspan>B</tspan></text>`,
+    finished: `<text x="5" y="6"> grew&#160;<tspan>31 percent</tspan>&#160;in&#160;<tspan fill="red">May </tspan></text><text x="5" y="6"><tspan>A&#160;<tspan>b</tspan>,</tspan>&#160;<tspan>c</tspan></text>
+<text x="5" y="26">D</text><text xml:space="preserve">A <tspan>B</tspan></text>`,
+  },
+  {
     why: 'texts without lines, and lines whose places are not in pixels, as they were',
     drawn: '<text x="5" y="6"><tspan dy="0">A</tspan></text><text y="6"><tspan x="5" dy="1em">A</tspan></text>',
   },
