@@ -53,8 +53,10 @@ test('measures pictures by their content and reports them with layout proposals'
     ['clear.webp', 'cut.png', 'scan.tif'].map((name) => `[WARN] Cannot read ${name}`),
   );
   expect(stdout).toContain('Canvas: PPT 16:9 (1280x720)\n');
-  expect(stdout).toContain('No. Width  Height Ratio  Size      Category            Img (SxS)     Filename\n');
-  expect(stdout).toMatch(/^5 {3}1920 {3}1080 {3}1\.78 {3}\d+\.\dKB +Wide landscape {6}812x457 {7}lossy\.webp$/m);
+  expect(stdout).toContain(
+    'No. Width  Height Ratio  Size      Category            Transparent  Img (SxS)     Filename\n',
+  );
+  expect(stdout).toMatch(/^5 {3}1920 {3}1080 {3}1\.78 {3}\d+\.\dKB +Wide landscape {6}no {11}812x457 {7}lossy\.webp$/m);
 
   const path = join(workFolder, 'deck/image_analysis.csv');
   expect(stdout.endsWith(`Total: 10 images\n\n\nCSV saved to: ${path}\n`)).toBe(true);
@@ -71,6 +73,39 @@ test('measures pictures by their content and reports them with layout proposals'
 9,really-a-png.jpg,640,480,1.33,KB,Standard landscape,800x600,340x600
 10,top-down.bmp,5,7,0.71,KB,Portrait,429x600,711x600
 `);
+});
+
+test('says of each picture whether the page shows through it', async () => {
+  const hole = await blank(9, 9)
+    .ensureAlpha()
+    .composite([{ input: Buffer.from([0, 0, 0, 0]), raw: { width: 1, height: 1, channels: 4 }, blend: 'dest-in' }])
+    .png()
+    .toBuffer();
+  const opaque = blank(9, 9).ensureAlpha();
+  writeFiles({
+    'clear/images/hole.png': hole,
+    'clear/images/hole_palette.png': await sharp(hole).png({ palette: true }).toBuffer(),
+    'clear/images/hole.gif': await sharp(hole).gif().toBuffer(),
+    'clear/images/hole.webp': await sharp(hole).webp({ lossless: true }).toBuffer(),
+    'clear/images/opaque.png': await opaque.png().toBuffer(),
+    'clear/images/opaque.gif': await opaque.gif().toBuffer(),
+    'clear/images/opaque.webp': await opaque.webp({ lossless: true }).toBuffer(),
+    'clear/images/photo.jpg': await blank(9, 9).jpeg().toBuffer(),
+    'clear/images/torn.png': hole.subarray(0, -30),
+  });
+  const { stdout } = await run('analyze_images', ['clear/images', '--canvas', 'a4']);
+  const found = [...stdout.matchAll(/ (yes|no|\?) +(\S+)$/gm)].map(([, answer, name]) => `${name}: ${answer}`);
+  expect(found).toEqual([
+    'hole.gif: yes',
+    'hole.png: yes',
+    'hole.webp: yes',
+    'hole_palette.png: yes',
+    'opaque.gif: no',
+    'opaque.png: no',
+    'opaque.webp: no',
+    'photo.jpg: no',
+    'torn.png: ?',
+  ]);
 });
 
 test('leaves the layout out for canvases that are no slides', async () => {
