@@ -38,7 +38,7 @@ test('a long report is read to its end, and stays where it is while a copy enter
     [USE_SKILL],
     [command('preflight')],
     [command('doc_to_md', { file })],
-    [1, 2, 3].map((n) => command('node -e', { file: '年度 报告.md', n })),
+    [1, 2, 3].map((n) => command('read_text', { file: '年度 报告.md', n })),
     [command(' init ', { project_name: '年度 汇报', format: 'ppt169' })],
   ]);
   expect(parts[0]).toContain('part 1 of 3');

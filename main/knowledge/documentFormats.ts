@@ -3,6 +3,7 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { WorkBook, WorkSheet } from '@e965/xlsx';
 import { decodeText } from '#common/textEncoding';
+import { replaceRadicals } from './radicals';
 
 export interface DocumentFormat {
   parser: 'pdf' | 'docx' | 'doc' | 'xlsx';
@@ -39,7 +40,7 @@ async function extractPdf(bytes: Buffer): Promise<string> {
   const { PDFParse } = await import('pdf-parse');
   const parser = new PDFParse({ data: new Uint8Array(bytes), ...getPdfParseOptions() });
   try {
-    return (await parser.getText({ pageJoiner: '' })).text;
+    return replaceRadicals((await parser.getText({ pageJoiner: '' })).text);
   } finally {
     await parser.destroy();
   }

@@ -21,6 +21,7 @@ test.each([
   { name: 'plan.pdf', text: /工作计划\s+第一季度.*\s+负责人\s+王小明/, images: false },
   { name: 'picture.docx', text: /配图说明/, images: true },
   { name: 'character-map.pdf', text: /^财务报告二零二四\s*$/, images: false }, // no map of its own from codes to characters
+  { name: 'radicals.pdf', text: /^高中贝叶斯\s*$/, images: false }, // it names two characters by radicals that look alike
   { name: 'scores.xlsx', text: /^# s\n姓名,分数\n李雷,98\.5\n"韩,梅",100$/, images: false },
   { name: 'scores.xls', text: /^# s\n姓名,分数\n李雷,98\.5\n"韩,梅",100$/, images: false },
 ])('$name gives its text and says whether pictures are lost', async ({ name, text, images }) => {

@@ -158,6 +158,9 @@ document.save("in/text.pdf")`;
   await runProgram(DEBIAN_PYTHON, ['-c', making], { cwd: workFolder });
   await convert('pdf', 'in/text.pdf', [DEBIAN_PYTHON]);
   expect(written('text.md')).toBe('<!-- page 1 -->\n\n第一页\n\n<!-- page 2 -->\n\n第二页\n');
+  writeFiles({ 'in/radicals.pdf': fixture('radicals.pdf') });
+  await convert('pdf', 'in/radicals.pdf', [DEBIAN_PYTHON]);
+  expect(written('radicals.md')).toContain('高中贝叶斯'); // it names two characters by radicals that look alike
   await expectRefusal('pdf', 'in/scan.pdf', /no text/, [DEBIAN_PYTHON]);
   await expectRefusal('pdf', 'in/broken.pdf', /damaged/, [DEBIAN_PYTHON]);
 });

@@ -36,14 +36,17 @@ function filledIcons(folder) {
   return Object.entries(icons).map(([name, shapes]) => [name, svg(24, FILLED, shapes.map(writeShape).join(''))]);
 }
 
-/** Outline icons; the few with filled parts are left out, since a page draws every shape of an icon alike. */
+/**
+ * Outline icons, each as one path: faint lines would show a dot wherever two shapes meet. The few with filled parts are
+ * left out, since a page draws every shape of an icon alike.
+ */
 function outlineIcons(folder) {
   const icons = JSON.parse(readFileSync(join(folder, 'tabler-nodes-outline.json'), 'utf8'));
   return Object.entries(icons)
     .filter(([, shapes]) => shapes.every(([, { fill }]) => fill === undefined))
     .map(([name, shapes]) => {
-      const lines = shapes.map(([shape, attributes]) => writeShape([shape, { ...attributes, ...LINE }]));
-      return [name, svg(24, STROKED, lines.join(''))];
+      const lines = shapes.map(([, { d }]) => d).join('');
+      return [name, svg(24, STROKED, writeShape(['path', { d: lines, ...LINE }]))];
     });
 }
 

@@ -16,8 +16,15 @@ function readPicture(path: string) {
   const [right, bottom] = [Number(width) - 2, Number(height) - 2];
   return {
     ratio: Number(width) / Number(height),
-    corners: [pixel(1, 1), pixel(right, 1), pixel(1, bottom), pixel(right, bottom)],
+    corners: [pixel(0, 0), pixel(right, 0), pixel(0, bottom), pixel(right, bottom)],
   };
+}
+
+/** Where a shape of a notes page lies, in centimetres. */
+function placeOf(shape: string, notesPage: string) {
+  const tag = new RegExp(`<draw:${shape} [^>]*>`).exec(notesPage)?.[0] ?? '';
+  const length = (name: string) => Number(new RegExp(` svg:${name}="([\\d.]+)cm"`).exec(tag)?.[1]);
+  return { y: length('y'), width: length('width'), height: length('height') };
 }
 
 /** Takes one deck from nothing to its PPTX file with the tools alone. */
@@ -56,20 +63,21 @@ test('an empty folder becomes a presentation that opens, with full slides and no
     await runProgram('soffice', [profile, '--headless', '--convert-to', form, ...files], { cwd: workFolder });
   }
   for (const { name, width, height } of decks) {
-    await runProgram('pdftoppm', ['-r', '20', `${name}.pdf`, name], { cwd: workFolder });
+    await runProgram('pdftoppm', ['-r', '72', `${name}.pdf`, name], { cwd: workFolder });
     const slides = ['1', '2'].map((page) => readPicture(join(workFolder, `${name}-${page}.ppm`)));
     expect(slides.map((slide) => slide.corners)).toEqual([Array(4).fill('ff0000'), Array(4).fill('0000ff')]);
     expect(slides[0]?.ratio).toBeCloseTo(width / height, 1);
 
-    const notes = readFileSync(join(workFolder, `${name}.fodp`), 'utf8')
+    const notesPages = readFileSync(join(workFolder, `${name}.fodp`), 'utf8')
       .split('<draw:page ')
       .slice(1)
-      .map((page) =>
-        /<presentation:notes .*<\/presentation:notes>/s
-          .exec(page)?.[0]
-          .replace(/<[^>]*>/g, '')
-          .trim(),
-      );
+      .map((page) => /<presentation:notes .*<\/presentation:notes>/s.exec(page)?.[0] ?? '');
+    const notes = notesPages.map((page) => page.replace(/<[^>]*>/g, '').trim());
     expect(notes).toEqual(['', `大家好 from ${name}`]);
+    const slide = placeOf('page-thumbnail', notesPages[1] as string);
+    const text = placeOf('frame', notesPages[1] as string);
+    expect(slide.width / slide.height).toBeCloseTo(width / height, 1);
+    expect(text.y).toBeGreaterThan(slide.y + slide.height);
+    expect(text.y + text.height).toBeLessThan(25.4);
   }
 }, 60_000);

@@ -1,3 +1,5 @@
+import { hasCentredParts } from './centredText';
+
 interface Rule {
   message: string;
   isBroken(page: string): boolean;
@@ -41,4 +43,9 @@ export const FORBIDDEN_FEATURES: readonly Rule[] = [
   forbid(/rgba\s*\(/i, 'Detected forbidden rgba() color (use fill-opacity/stroke-opacity instead)'),
   forbid(/<g[^>]*\sopacity\s*=/i, 'Detected forbidden <g opacity>'),
   forbid(/<image[^>]*\sopacity\s*=/i, 'Detected forbidden <image opacity>'),
+  {
+    message:
+      'Detected <tspan> within a centred or right-aligned line (parts may overlap: left-align the line, or leave the tspan out)',
+    isBroken: hasCentredParts,
+  },
 ];

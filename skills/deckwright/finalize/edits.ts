@@ -3,6 +3,8 @@ export interface Edit {
   start: number;
   end: number;
   text: string;
+  /** What the user should know about it. */
+  notice?: string;
 }
 
 /** A page with its edits, which come in page order. */

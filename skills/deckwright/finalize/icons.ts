@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Edit } from './edits';
+import { propertyOf } from './styles';
 import {
   type Attribute,
   attributesOf,
@@ -8,6 +9,7 @@ import {
   newAttribute,
   parseFirstNum,
   tagsOf,
+  withAttribute,
   writeAttributes,
 } from './svg';
 
@@ -31,17 +33,38 @@ function resolveIconPath(iconName: string, iconFolder: string): { path: string; 
   return { path: existsSync(inChunk) ? inChunk : join(iconFolder, `${iconName}.svg`), baseSize: 16 };
 }
 
-/** The group gives the colour, so a shape's own paint goes where it is the icon's only one or no paint at all. */
-function isReplacedPaint({ name, value }: Attribute): boolean {
-  return (name === 'fill' || name === 'stroke') && /^(?:currentColor|none|#[\da-f]{3,6})$/i.test(value);
+/** What a placeholder can set for its icon; the group around the shapes hands it on to them. */
+const PAINT = ['fill', 'fill-opacity', 'stroke', 'stroke-opacity', 'stroke-width'] as const;
+
+/** The paint of an icon's group. Without a `stroke`, `fill` is the colour of an outline icon's lines. */
+function paintOf(placeholder: Attribute[], isOutline: boolean): Map<string, string> {
+  const paint = new Map<string, string>([['fill', isOutline ? 'none' : '#000000']]);
+  const meansLines = isOutline && propertyOf(placeholder, 'stroke') === undefined;
+  if (meansLines) paint.set('stroke', '#000000');
+  for (const name of PAINT) {
+    const value = propertyOf(placeholder, name);
+    if (value !== undefined) paint.set(meansLines ? name.replace('fill', 'stroke') : name, value);
+  }
+  return paint;
 }
 
-function extractShapeElements(icon: string): string[] {
+/**
+ * Whether a shape's own attribute gives way to the group's. Its colour does where it is the icon's only one or no colour
+ * at all.
+ */
+function isReplaced({ name, value }: Attribute, paint: ReadonlyMap<string, string>): boolean {
+  if (name === 'fill' || name === 'stroke') return /^(?:currentColor|none|#[\da-f]{3,6})$/i.test(value);
+  return paint.has(name);
+}
+
+function extractShapeElements(icon: string, paint: ReadonlyMap<string, string>, opacity?: string): string[] {
   return [...tagsOf(icon)]
     .filter(({ name, kind }) => kind !== 'end' && SHAPES.has(name))
     .map(({ name, start, end }) => {
-      const attributes = attributesOf(icon.slice(start, end)).filter((attribute) => !isReplacedPaint(attribute));
-      return `<${name}${writeAttributes(attributes)}/>`;
+      const own = attributesOf(icon.slice(start, end)).filter((attribute) => !isReplaced(attribute, paint));
+      // on a group it would get lost in some programs
+      const shown = opacity === undefined ? own : withAttribute(own, newAttribute('opacity', opacity));
+      return `<${name}${writeAttributes(shown)}/>`;
     });
 }
 
@@ -58,7 +81,9 @@ function drawIcon(placeholder: Attribute[], iconFolder: string): string | undefi
   const found = iconName && resolveIconPath(iconName, iconFolder);
   if (!found || !existsSync(found.path)) return undefined;
   const icon = readFileSync(found.path, 'utf8');
-  const shapes = extractShapeElements(icon);
+  const isOutline = icon.includes('stroke="currentColor"') && icon.includes('fill="none"');
+  const paint = paintOf(placeholder, isOutline);
+  const shapes = extractShapeElements(icon, paint, propertyOf(placeholder, 'opacity'));
   if (!shapes.length) return undefined;
 
   const baseSize = Number(/viewBox=["']0 0 ([\d.]+)/.exec(icon)?.[1]) || found.baseSize;
@@ -67,13 +92,11 @@ function drawIcon(placeholder: Attribute[], iconFolder: string): string | undefi
   const scale = [length('width', baseSize) / baseSize, length('height', baseSize) / baseSize] as const;
   if ([...place, ...scale].some(Number.isNaN)) return undefined;
 
-  const colour = placeholder.find(({ name }) => name === 'fill')?.quoted ?? '"#000000"';
-  const isStroked = icon.includes('stroke="currentColor"') && icon.includes('fill="none"');
-  const paint = isStroked ? `fill="none" stroke=${colour}` : `fill=${colour}`;
-  const transform = writeAttributes([newAttribute('transform', transformOf(...place, ...scale))]);
+  const transform = [attributeValue(placeholder, 'transform') ?? '', transformOf(...place, ...scale)].join(' ').trim();
+  const group = [['transform', transform], ...paint].map(([name = '', value = '']) => newAttribute(name, value));
   return [
     `<!-- icon: ${iconName.replace(/--+/g, '-')} -->`, // two hyphens would end the comment
-    `  <g${transform} ${paint}>`,
+    `  <g${writeAttributes(group)}>`,
     ...shapes.map((shape) => `    ${shape}`),
     '  </g>',
   ].join('\n');

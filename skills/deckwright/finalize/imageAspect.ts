@@ -1,12 +1,11 @@
 import { type ImageSize, readImageSize } from '../shared/imageHeader';
 import type { Edit } from './edits';
-import { readPicture } from './picture';
+import { type Box, boxOf, readPicture, referenceOf } from './picture';
 import {
   type Attribute,
   attributesOf,
   attributeValue,
   newAttribute,
-  parseFirstNum,
   rewriteTag,
   tagsOf,
   withAttribute,
@@ -14,20 +13,6 @@ import {
 } from './svg';
 
 type Fit = 'meet' | 'slice';
-
-interface Box {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-function getImageDimensions(pagePath: string, reference: string): ImageSize | undefined {
-  const head = /^data:image\/\w+;base64,/.exec(reference)?.[0];
-  if (head) return readImageSize(Buffer.from(reference.slice(head.length), 'base64'));
-  const bytes = reference.startsWith('data:') ? undefined : readPicture(pagePath, reference);
-  return bytes && readImageSize(bytes);
-}
 
 /** The box that a picture fills when it keeps its ratio and lies centred in the old one. */
 function calcFitted(image: ImageSize, box: Box, fit: Fit): Box {
@@ -40,15 +25,14 @@ function calcFitted(image: ImageSize, box: Box, fit: Fit): Box {
 }
 
 function fittedAttributes(attributes: Attribute[], pagePath: string): Attribute[] | undefined {
-  const reference = attributeValue(attributes, 'xlink:href') ?? attributeValue(attributes, 'href');
-  if (!reference) return undefined;
-  const length = (name: string) => parseFirstNum(attributeValue(attributes, name)) ?? 0;
-  const box = { x: length('x'), y: length('y'), width: length('width'), height: length('height') };
-  if (Object.values(box).some(Number.isNaN) || box.width <= 0 || box.height <= 0) return undefined;
+  const reference = referenceOf(attributes);
+  const box = boxOf(attributes);
+  if (!reference || !box) return undefined;
   const [alignment, mode] = (attributeValue(attributes, 'preserveAspectRatio') ?? '').trim().split(/\s+/);
   if (alignment === 'none') return undefined;
 
-  const image = getImageDimensions(pagePath, reference);
+  const bytes = readPicture(pagePath, reference);
+  const image = bytes && readImageSize(bytes);
   if (!image?.width || !image.height) return undefined;
   const fitted = calcFitted(image, box, mode === 'slice' ? 'slice' : 'meet');
   if (Math.abs(fitted.width - box.width) < 0.5 && Math.abs(fitted.height - box.height) < 0.5) return undefined;

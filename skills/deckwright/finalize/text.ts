@@ -1,17 +1,8 @@
 import type { Edit } from './edits';
 import { mergeStyles, propertyOf } from './styles';
-import {
-  type Attribute,
-  attributesOf,
-  attributeValue,
-  closingIndex,
-  newAttribute,
-  type Tag,
-  tagsOf,
-  without,
-  writeAttributes,
-} from './svg';
+import { type Attribute, newAttribute, without, writeAttributes } from './svg';
 import { isBlank, type Line, linesOf, type Piece, piecesOf } from './textLines';
+import { type Context, contextWithin, textsOf } from './texts';
 
 /** What a line made of one tspan takes over from it. */
 const TEXT_STYLE_ATTRS = [
@@ -42,20 +33,6 @@ const TEXT_STYLE_ATTRS = [
 ];
 
 const POSITION: ReadonlySet<string> = new Set(['x', 'y', 'dx', 'dy']);
-
-/** What a text takes over from the elements around it and decides how its lines are written. */
-interface Context {
-  anchor: string;
-  keepsBlanks: boolean;
-}
-
-function contextWithin(outer: Context, attributes: Attribute[]): Context {
-  const blanks = propertyOf(attributes, 'white-space') ?? attributeValue(attributes, 'xml:space');
-  return {
-    anchor: propertyOf(attributes, 'text-anchor') ?? outer.anchor,
-    keepsBlanks: blanks === undefined ? outer.keepsBlanks : /^(?:pre|break)/.test(blanks),
-  };
-}
 
 /** A position with up to six decimals. */
 function fmtNum(value: number): string {
@@ -110,15 +87,14 @@ function writeLine({ x, y, pieces }: Line, text: Attribute[]): string {
   return `<text${writeAttributes([...place, ...without(text, POSITION)])}>${written.join('')}</text>`;
 }
 
-/** A text's lines as text elements of their own; nothing when it has to stay as it is. */
-function flattenText(text: Attribute[], content: string, outer: Context): string | undefined {
+/** A text's lines as text elements of their own; nothing when it has to stay one element. */
+function flattenText(text: Attribute[], content: string, context: Context): string | undefined {
   const pieces = piecesOf(content.replace(/<!--[\s\S]*?-->/g, ''));
   const isSpreadOut = text.some(
     ({ name, value }) => name === 'textLength' || (/^d[xy]$/.test(name) && /\d[\s,]+\S/.test(value)),
   );
   const lines = pieces && !isSpreadOut && linesOf(text, pieces);
   if (!lines) return undefined;
-  const context = contextWithin(outer, text);
   return lines
     .map((line, index) => {
       const { anchor, keepsBlanks } = contextWithin(context, line.pieces[0]?.attributes ?? []);
@@ -128,25 +104,30 @@ function flattenText(text: Attribute[], content: string, outer: Context): string
     .join('\n');
 }
 
+/** Blanks at the beginning of a text or behind a tag, which are those outside of tags in a run of tags and blanks. */
+const BLANKS = /(?<=^|>)[ \t\r\n]+/;
+
+/**
+ * Writes the blank beside a tspan as a no-break space, since some programs drop it at the ends of an element. What has a
+ * place of its own, as every line has, needs none before it.
+ */
+function holdBlanks(texts: string): string {
+  return texts.replace(/(?:<[^!>][^>]*>|[ \t\r\n])+/g, (run, start: number) => {
+    const isInside = start > 0 && start + run.length < texts.length;
+    const blank = run.search(BLANKS);
+    if (!isInside || !run.includes('<') || blank < 0 || /\s[xy]\s*=/.test(run)) return run;
+    return `${run.slice(0, blank)}&#160;${run.slice(blank).replace(new RegExp(BLANKS, 'g'), '')}`;
+  });
+}
+
 /** Turns texts whose lines are positioned tspans into one text element for each line. */
 export function flattenTspanInSvg(page: string): Edit[] {
   const edits: Edit[] = [];
-  const tags = [...tagsOf(page)];
-  const contexts: Context[] = [{ anchor: 'start', keepsBlanks: false }];
-  for (let index = 0; index < tags.length; index += 1) {
-    const { name, kind, start, end } = tags[index] as Tag;
-    const context = contexts[contexts.length - 1] as Context;
-    const closingAt = name === 'text' && kind === 'start' ? closingIndex(tags, index) : undefined;
-    if (closingAt !== undefined) {
-      const closing = tags[closingAt] as Tag;
-      const text = flattenText(attributesOf(page.slice(start, end)), page.slice(end, closing.start), context);
-      if (text !== undefined) edits.push({ start, end: closing.end, text });
-      index = closingAt;
-    } else if (kind === 'start') {
-      contexts.push(contextWithin(context, attributesOf(page.slice(start, end))));
-    } else if (kind === 'end' && contexts.length > 1) {
-      contexts.pop();
-    }
+  for (const { start, contentStart, contentEnd, end, attributes, context } of textsOf(page)) {
+    const drawn = page.slice(start, end);
+    const flat = flattenText(attributes, page.slice(contentStart, contentEnd), context) ?? drawn;
+    const text = context.keepsBlanks ? flat : holdBlanks(flat);
+    if (text !== drawn) edits.push({ start, end, text });
   }
   return edits;
 }

@@ -1,5 +1,5 @@
 import { notesMasterXml, slideLayoutXml, slideMasterXml, themeXml } from './skeleton';
-import { notesSlideXml, type SlideSize, slideXml } from './slides';
+import { NOTES_PAGE, notesSlideXml, type SlideSize, slideXml } from './slides';
 import { declare, relationshipsXml, XML_DECLARATION } from './xml';
 import type { ZipEntry } from './zip';
 
@@ -43,7 +43,7 @@ function presentationXml(slideCount: number, { cx, cy }: SlideSize): string {
     `${XML_DECLARATION}<p:presentation ${declare('a', 'r', 'p')}>` +
     '<p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="rId1"/></p:sldMasterIdLst>' +
     `<p:sldIdLst>${slides.join('')}</p:sldIdLst>` +
-    `<p:sldSz cx="${cx}" cy="${cy}"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>`
+    `<p:sldSz cx="${cx}" cy="${cy}"/><p:notesSz cx="${NOTES_PAGE.cx}" cy="${NOTES_PAGE.cy}"/></p:presentation>`
   );
 }
 
@@ -79,7 +79,7 @@ export function presentationParts(pages: SlidePage[], size: SlideSize): ZipEntry
     if (notes) {
       notesPages.push(page);
       slideRelationships.push(['notesSlide', `../notesSlides/notesSlide${page}.xml`]);
-      add(`ppt/notesSlides/notesSlide${page}.xml`, notesSlideXml(notes));
+      add(`ppt/notesSlides/notesSlide${page}.xml`, notesSlideXml(notes, size));
       add(
         `ppt/notesSlides/_rels/notesSlide${page}.xml.rels`,
         relationshipsXml([

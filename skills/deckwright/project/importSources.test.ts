@@ -39,7 +39,7 @@ test('sources of every kind come in, and each failure is named without stopping 
     'in/a.md': '# A',
     'in/b.PDF': 'B',
     'in/c.docx': 'C',
-    'in/d.txt': 'D\r\n',
+    'in/d.txt': Buffer.from('d6d00d0a', 'hex'), // saved by a Chinese Windows
     'in/e.png': 'E',
   });
   const files = ['a.pdf', 'a.md', 'b.PDF', 'c.docx', 'gone.txt', 'd.txt', 'e.png'].map((name) => `in/${name}`);
@@ -55,11 +55,11 @@ test('sources of every kind come in, and each failure is named without stopping 
       '  - in/gone.txt: path not found\n  - in: directories not supported\n',
   );
   expect(readFileSync(inSources('b.md'), 'utf8')).toBe('from B\n');
-  expect(readFileSync(inSources('d.md'), 'utf8')).toBe('D\r\n');
+  expect(readFileSync(inSources('d.md'), 'utf8')).toBe('中\r\n');
 
   await importInto('in/b.PDF', 'in/d.txt');
   expect(readFileSync(inSources('b_2.md'), 'utf8')).toBe('from B\n');
-  expect(readFileSync(inSources('d_2.md'), 'utf8')).toBe('D\r\n');
+  expect(readFileSync(inSources('d_2.md'), 'utf8')).toBe('中\r\n');
 });
 
 test('a document keeps its own pictures when its name is taken', async () => {

@@ -1,6 +1,7 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, parse } from 'node:path';
 import { copyTree, ensureUnique } from '../shared/files';
+import { decodeText } from '../shared/textEncoding';
 import { messageOf } from '../shared/tool';
 import { convertFile, convertWebPage } from './convert';
 import { deriveUrlBasename, isUrl } from './webAddress';
@@ -131,7 +132,7 @@ function importOther(source: string, { folder, move, markdownStems, summary }: I
   const fileClass = CONVERTED_CLASSES.find(({ extensions }) => extensions.includes(extension));
   if (extension === '.txt') {
     const copy = ensureUnique(markdownPath);
-    copyFileSync(path, copy);
+    writeFileSync(copy, decodeText(readFileSync(path)));
     summary.markdown.push(copy);
   } else if (!fileClass) {
     summary.notes.push(`${source}: archived only, no automatic conversion`);

@@ -25,7 +25,12 @@ function bmp(width: number, height: number): Buffer {
 
 test('measures pictures by their content and reports them with layout proposals', async () => {
   const camera = blank(300, 200).withExif({ IFD0: { Copyright: 'a'.repeat(3000) } });
+  const upright = await blank(400, 300).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  const broken = Buffer.from(upright);
+  broken.fill(0xff, upright.indexOf('Exif') + 10, upright.indexOf('Exif') + 14); // its tags would lie beyond the file
   writeFiles({
+    'deck/images/phone.jpg': upright,
+    'deck/images/phone_broken.jpg': broken,
     'deck/images/a, "b".png': await blank(1125, 1000).png().toBuffer(),
     'deck/images/baseline.JPG': await camera.jpeg().toBuffer(),
     'deck/images/progressive.jpeg': await blank(100, 300).jpeg({ progressive: true }).toBuffer(),
@@ -48,11 +53,13 @@ test('measures pictures by their content and reports them with layout proposals'
     ['clear.webp', 'cut.png', 'scan.tif'].map((name) => `[WARN] Cannot read ${name}`),
   );
   expect(stdout).toContain('Canvas: PPT 16:9 (1280x720)\n');
-  expect(stdout).toContain('No. Width  Height Ratio  Size      Category            Img (SxS)     Filename\n');
-  expect(stdout).toMatch(/^5 {3}1920 {3}1080 {3}1\.78 {3}\d+\.\dKB +Wide landscape {6}812x457 {7}lossy\.webp$/m);
+  expect(stdout).toContain(
+    'No. Width  Height Ratio  Size      Category            Transparent  Img (SxS)     Filename\n',
+  );
+  expect(stdout).toMatch(/^5 {3}1920 {3}1080 {3}1\.78 {3}\d+\.\dKB +Wide landscape {6}no {11}812x457 {7}lossy\.webp$/m);
 
   const path = join(workFolder, 'deck/image_analysis.csv');
-  expect(stdout.endsWith(`Total: 8 images\n\n\nCSV saved to: ${path}\n`)).toBe(true);
+  expect(stdout.endsWith(`Total: 10 images\n\n\nCSV saved to: ${path}\n`)).toBe(true);
   const rows = readFileSync(path, 'utf8').replace(/,\d+\.\d,(?=[A-Z])/g, ',KB,');
   expect(rows).toBe(`No,Filename,Width,Height,AspectRatio,SizeKB,Category,ImageArea_SxS,TextArea_SxS
 1,"a, ""b"".png",1125,1000,1.13,KB,Near square,675x600,465x600
@@ -60,10 +67,45 @@ test('measures pictures by their content and reports them with layout proposals'
 3,g.gif,31,17,1.82,KB,Wide landscape,812x445,328x600
 4,lossless.webp,4000,1500,2.67,KB,Ultra-wide,812x305,328x600
 5,lossy.webp,1920,1080,1.78,KB,Wide landscape,812x457,328x600
-6,progressive.jpeg,100,300,0.33,KB,Portrait,200x600,940x600
-7,really-a-png.jpg,640,480,1.33,KB,Standard landscape,800x600,340x600
-8,top-down.bmp,5,7,0.71,KB,Portrait,429x600,711x600
+6,phone.jpg,300,400,0.75,KB,Portrait,450x600,690x600
+7,phone_broken.jpg,400,300,1.33,KB,Standard landscape,800x600,340x600
+8,progressive.jpeg,100,300,0.33,KB,Portrait,200x600,940x600
+9,really-a-png.jpg,640,480,1.33,KB,Standard landscape,800x600,340x600
+10,top-down.bmp,5,7,0.71,KB,Portrait,429x600,711x600
 `);
+});
+
+test('says of each picture whether the page shows through it', async () => {
+  const hole = await blank(9, 9)
+    .ensureAlpha()
+    .composite([{ input: Buffer.from([0, 0, 0, 0]), raw: { width: 1, height: 1, channels: 4 }, blend: 'dest-in' }])
+    .png()
+    .toBuffer();
+  const opaque = blank(9, 9).ensureAlpha();
+  writeFiles({
+    'clear/images/hole.png': hole,
+    'clear/images/hole_palette.png': await sharp(hole).png({ palette: true }).toBuffer(),
+    'clear/images/hole.gif': await sharp(hole).gif().toBuffer(),
+    'clear/images/hole.webp': await sharp(hole).webp({ lossless: true }).toBuffer(),
+    'clear/images/opaque.png': await opaque.png().toBuffer(),
+    'clear/images/opaque.gif': await opaque.gif().toBuffer(),
+    'clear/images/opaque.webp': await opaque.webp({ lossless: true }).toBuffer(),
+    'clear/images/photo.jpg': await blank(9, 9).jpeg().toBuffer(),
+    'clear/images/torn.png': hole.subarray(0, -30),
+  });
+  const { stdout } = await run('analyze_images', ['clear/images', '--canvas', 'a4']);
+  const found = [...stdout.matchAll(/ (yes|no|\?) +(\S+)$/gm)].map(([, answer, name]) => `${name}: ${answer}`);
+  expect(found).toEqual([
+    'hole.gif: yes',
+    'hole.png: yes',
+    'hole.webp: yes',
+    'hole_palette.png: yes',
+    'opaque.gif: no',
+    'opaque.png: no',
+    'opaque.webp: no',
+    'photo.jpg: no',
+    'torn.png: ?',
+  ]);
 });
 
 test('leaves the layout out for canvases that are no slides', async () => {

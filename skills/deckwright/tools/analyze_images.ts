@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, type Stats, statSync, writeFileSync } from '
 import { dirname, extname, join, resolve } from 'node:path';
 import { getImageDimensions } from '../images/dimensions';
 import { CONTENT_AREAS, classifyRatio, computeLayout, type Layout } from '../images/layout';
+import { showsThrough } from '../images/transparency';
 import { CANVAS_FORMATS } from '../shared/canvasFormats';
 import { runMain, startCommand } from '../shared/tool';
 
@@ -14,6 +15,7 @@ interface ImageRecord {
   ratio: string;
   sizeKb: string;
   hint: string;
+  isClear?: boolean;
   layout?: Layout;
 }
 
@@ -42,24 +44,26 @@ function analyzeImages(folder: string, canvas: string): ImageRecord[] {
       const ratio = width / height;
       const layout = area && computeLayout(ratio, area.width, area.height);
       const sizeKb = (bytes.length / 1024).toFixed(1);
-      return { filename, width, height, ratio: ratio.toFixed(2), sizeKb, hint: classifyRatio(ratio), layout };
+      const shape = { width, height, ratio: ratio.toFixed(2), hint: classifyRatio(ratio), layout };
+      return { filename, ...shape, sizeKb, isClear: showsThrough(bytes) };
     });
 }
 
 function printResults(images: ImageRecord[], hasLayout: boolean): void {
   const print = (cells: (string | number)[]) => {
-    const widths = [4, 7, 7, 7, 10, 20, ...(hasLayout ? [14] : [])];
+    const widths = [4, 7, 7, 7, 10, 20, 13, ...(hasLayout ? [14] : [])];
     console.log(cells.map((cell, column) => String(cell).padEnd(widths[column] ?? 0)).join(''));
   };
   const rule = '='.repeat(100);
   console.log(`\n${rule}\nImage Size Analysis Report\n${rule}\n`);
   const imageHeading = hasLayout ? ['Img (SxS)'] : [];
-  print(['No.', 'Width', 'Height', 'Ratio', 'Size', 'Category', ...imageHeading, 'Filename']);
+  print(['No.', 'Width', 'Height', 'Ratio', 'Size', 'Category', 'Transparent', ...imageHeading, 'Filename']);
   console.log('-'.repeat(100));
-  for (const [index, { filename, width, height, ratio, sizeKb, hint, layout }] of images.entries()) {
+  for (const [index, { filename, width, height, ratio, sizeKb, hint, isClear, layout }] of images.entries()) {
+    const transparent = isClear === undefined ? '?' : isClear ? 'yes' : 'no';
     const imageArea = layout ? [`${layout.imageWidth}x${layout.imageHeight}`] : [];
     const name = filename.slice(0, hasLayout ? 35 : 40);
-    print([index + 1, width, height, ratio, `${sizeKb}KB`, hint, ...imageArea, name]);
+    print([index + 1, width, height, ratio, `${sizeKb}KB`, hint, transparent, ...imageArea, name]);
   }
   console.log(`${'-'.repeat(100)}\nTotal: ${images.length} images\n`);
 }

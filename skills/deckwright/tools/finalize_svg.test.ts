@@ -11,8 +11,10 @@ const { run, skillFolder, workFolder, writeFiles } = useSkill();
 const icons = join(skillFolder, 'templates/icons');
 beforeAll(() => buildIcons(skillFolder));
 
+const ORIENTATIONS = [1, 2, 3, 4, 5, 6, 7, 8];
+
 const page = (...elements: string[]) =>
-  `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" width="1280" height="720" viewBox="0 0 1280 720">\n${elements.join('\n')}\n</svg>\n`;
+  `<svg xmlns="http://www.w3.org/2000/svg" width="1280" height="720" viewBox="0 0 1280 720">\n${elements.join('\n')}\n</svg>\n`;
 
 /** Finishes one page of a fresh project and answers its elements. */
 async function finish(...elements: string[]): Promise<string> {
@@ -21,6 +23,13 @@ async function finish(...elements: string[]): Promise<string> {
   expect(await run('finalize_svg', ['deck', '-q'])).toEqual({ status: 0, stdout: '', stderr: '' });
   const finished = readFileSync(join(workFolder, 'deck/svg_final/01.svg'), 'utf8');
   return finished.split('\n').slice(1, -2).join('\n');
+}
+
+/** A photo with a mark in one corner, and the way in which its camera was held. */
+function photo(orientation: number): Promise<Buffer> {
+  const drawing =
+    '<svg width="300" height="200"><rect width="300" height="200"/><path d="M0 0H90V60Z" fill="#fff"/></svg>';
+  return sharp(Buffer.from(drawing)).withMetadata({ orientation }).jpeg().toBuffer();
 }
 
 function picture(width: number, height: number, format: 'png' | 'jpeg' | 'gif' = 'png'): Promise<Buffer> {
@@ -97,6 +106,14 @@ describe('finished pages look as drawn', () => {
         '<image href="../images/wide.jpg" width="100%" height="10%"/>',
       ],
     },
+    {
+      what: 'photos of a camera that was held in any way, whole and cropped',
+      elements: ORIENTATIONS.flatMap((orientation) => [
+        `<image href="../images/${orientation}.jpg" x="${orientation * 140}" y="40" width="120" height="120"/>`,
+        `<clipPath id="c${orientation}"><rect x="${orientation * 140}" y="240" width="120" height="80" rx="20"/></clipPath>
+         <image href="../images/${orientation}.jpg" x="${orientation * 140}" y="240" width="120" height="80" preserveAspectRatio="xMidYMid slice" clip-path="url(#c${orientation})" transform="translate(0 9)"><title>A</title></image>`,
+      ]),
+    },
   ])('$what', async ({ elements }) => {
     rmSync(join(workFolder, 'looks'), { recursive: true, force: true });
     writeFiles({
@@ -105,9 +122,17 @@ describe('finished pages look as drawn', () => {
       'looks/images/tall.PNG': await picture(333, 777),
       'looks/images/R&D 图.gif': await picture(320, 200, 'gif'),
     });
+    for (const orientation of ORIENTATIONS) {
+      writeFiles({ [`looks/images/${orientation}.jpg`]: await photo(orientation) });
+    }
     const before = await render('looks/svg_output/01.svg');
     expect((await run('finalize_svg', ['looks'])).stdout).toContain('[OK] Done!');
-    expect(readFileSync(join(workFolder, 'looks/svg_final/01.svg'), 'utf8')).not.toBe(page(...elements));
+    const finished = readFileSync(join(workFolder, 'looks/svg_final/01.svg'), 'utf8');
+    expect(finished).not.toBe(page(...elements));
+    for (const [, data = ''] of finished.matchAll(/data:image\/jpeg;base64,([^"]+)/g)) {
+      // most programs that show slides heed no orientation
+      expect((await sharp(Buffer.from(data, 'base64')).metadata()).orientation ?? 1).toBe(1);
+    }
     // the finished page stands alone
     renameSync(join(workFolder, 'looks/svg_final/01.svg'), join(workFolder, 'alone.svg'));
     rmSync(join(workFolder, 'looks'), { recursive: true });
@@ -136,6 +161,14 @@ test.each([
     finished: '<text x="5" y="33.333333">A</text>\n<text x="5" y="73.333334">B</text>',
   },
   {
+    why: 'blanks beside a tspan so that no program drops them',
+    drawn: `<text x="5" y="6"> grew  <tspan>31 percent</tspan> in
+      <tspan fill="red"> May </tspan></text><text y="6"><tspan x="5">A <tspan>b</tspan>,</tspan> <tspan>c</tspan>
+      <tspan x="5" dy="20">D</tspan></text><text xml:space="preserve">A <tspan>B</tspan></text>`,
+    finished: `<text x="5" y="6"> grew&#160;<tspan>31 percent</tspan>&#160;in&#160;<tspan fill="red">May </tspan></text><text x="5" y="6"><tspan>A&#160;<tspan>b</tspan>,</tspan>&#160;<tspan>c</tspan></text>
+<text x="5" y="26">D</text><text xml:space="preserve">A <tspan>B</tspan></text>`,
+  },
+  {
     why: 'texts without lines, and lines whose places are not in pixels, as they were',
     drawn: '<text x="5" y="6"><tspan dy="0">A</tspan></text><text y="6"><tspan x="5" dy="1em">A</tspan></text>',
   },
@@ -147,7 +180,8 @@ test.each([
   },
   {
     why: 'pictures that can not be measured as they were',
-    drawn: '<image xlink:href="data:," width="1280" height="720"/><image href="no.png" width="9" height="9"/>',
+    drawn:
+      '<image xmlns:xlink="http://www.w3.org/1999/xlink" xlink:href="data:," width="1280" height="720"/><image href="no.png" width="9" height="9"/>',
   },
   {
     why: 'placeholders that can not become a drawing as they were',
@@ -165,8 +199,8 @@ test('fits boxes around their pictures and grows them where a picture covers its
     `<image x="0" y="0" ${box} preserveAspectRatio="xMinYMin meet"/>`,
   );
   const [slice, meet] = finished.replace(/data:image\/png;base64,[\w+/=]+/g, 'DATA').split('\n');
-  expect(slice).toBe('<image width="1280.0" height="1280.0" href="DATA" x="0.0" y="-280.0" />');
-  expect(meet).toBe('<image x="280.0" y="0.0" width="720.0" height="720.0" href="DATA"/>');
+  expect(slice).toBe('<image width="1280.0" height="1280.0" x="0.0" y="-280.0" xlink:href="DATA" />');
+  expect(meet).toBe('<image x="280.0" y="0.0" width="720.0" height="720.0" xlink:href="DATA"/>');
 });
 
 describe('icons', () => {
@@ -209,6 +243,33 @@ describe('icons', () => {
   });
 });
 
+test.each([
+  {
+    why: 'a faint outline icon',
+    asked: 'tabler-outline/home" fill="#fff" fill-opacity=".2" stroke-width="1"',
+    group: 'fill="none" stroke="#fff" stroke-opacity=".2" stroke-width="1"',
+    shape: 'stroke-linecap="round" stroke-linejoin="round"/>',
+  },
+  {
+    why: 'an outline icon whose lines are named as such',
+    asked: 'tabler-outline/home" fill="none" stroke="#c00" opacity=".1"',
+    group: 'fill="none" stroke="#c00"',
+    shape: 'stroke-width="2" stroke-linecap="round" stroke-linejoin="round" opacity=".1"/>',
+  },
+  {
+    why: 'a turned icon with its style',
+    asked: 'chunk/home" transform="rotate(9)" style="fill:#c00;opacity:.5"',
+    group: 'fill="#c00"',
+    transform: 'rotate(9) translate(0, 0)',
+    shape: ' opacity=".5"/>',
+  },
+])('draws $why', async ({ asked, group, transform = 'translate(0, 0)', shape }) => {
+  const [, start, ...shapes] = (await finish(`<use data-icon="${asked}/>`)).split('\n');
+  expect(start).toBe(`  <g transform="${transform}" ${group}>`);
+  expect(shapes[0]).toMatch(/^ {4}<path d="[^"]+"/);
+  expect(shapes[0]?.replace(/^.* d="[^"]+" ?/, '')).toBe(shape.trimStart());
+});
+
 describe('the command line', () => {
   const drawn = page('<rect width="9" height="9" rx="2"/>');
 
@@ -238,6 +299,17 @@ Next steps:
 `);
     expect(readdirSync(join(workFolder, 'steps/svg_final'))).toEqual(['a.svg', 'b.svg', 'parts']);
     expect(readFileSync(join(workFolder, 'steps/svg_output/b.svg'), 'utf8')).toBe(drawn);
+  });
+
+  test('names each picture once that makes the file large', async () => {
+    const drawn = page('<image href="../images/large.png" width="9" height="9"/>');
+    writeFiles({
+      'large/svg_output/a.svg': drawn,
+      'large/svg_output/b.svg': drawn,
+      'large/images/large.png': Buffer.concat([await picture(9, 9), Buffer.alloc(2.5 * 2 ** 20)]),
+    });
+    const { stdout } = await run('finalize_svg', ['large']);
+    expect(stdout.match(/^\[WARN\].*$/gm)).toEqual(['[WARN] Large picture: large.png (2.5 MB)']);
   });
 
   test.each([

@@ -3,7 +3,7 @@ import { basename, join, resolve } from 'node:path';
 import { applyEdits, type Edit } from '../finalize/edits';
 import { embedIconsInFile } from '../finalize/icons';
 import { fixImageAspectInSvg } from '../finalize/imageAspect';
-import { embedImagesInSvg } from '../finalize/imageData';
+import { declareXlink, embedImagesInSvg } from '../finalize/imageData';
 import { processRoundedRects } from '../finalize/roundedRects';
 import { flattenTspanInSvg } from '../finalize/text';
 import { copyTree } from '../shared/files';
@@ -91,8 +91,8 @@ function readCommandLine(args: string[]) {
   return { project: operand, isQuiet: flags.has('quiet'), steps: new Set(only ?? ALL_STEPS.map(({ name }) => name)) };
 }
 
-/** Runs the steps over one page, which is written once, and adds up what each of them changed. */
-function finalizePage(pagePath: string, steps: Step[], counts: Map<Step, number>): void {
+/** Runs the steps over one page, which is written once, and adds up what each of them changed and has to say. */
+function finalizePage(pagePath: string, steps: Step[], counts: Map<Step, number>, notices: Set<string>): void {
   const original = readFileSync(pagePath, 'utf8');
   let page = original;
   for (const step of [...steps.filter(({ isLast }) => !isLast), ...steps.filter(({ isLast }) => isLast)]) {
@@ -100,8 +100,9 @@ function finalizePage(pagePath: string, steps: Step[], counts: Map<Step, number>
     if (!edits.length) continue;
     page = applyEdits(page, edits);
     counts.set(step, (counts.get(step) ?? 0) + (step.countsPages ? 1 : edits.length));
+    for (const { notice } of edits) if (notice) notices.add(notice);
   }
-  if (page !== original) writeFileSync(pagePath, page);
+  if (page !== original) writeFileSync(pagePath, declareXlink(page));
 }
 
 function finalizeProject(project: string, enabled: ReadonlySet<string>, isQuiet: boolean): boolean {
@@ -128,12 +129,14 @@ function finalizeProject(project: string, enabled: ReadonlySet<string>, isQuiet:
   copyTree(source, target);
   const steps = ALL_STEPS.filter(({ name }) => enabled.has(name));
   const counts = new Map<Step, number>();
-  for (const page of pages) finalizePage(join(target, page), steps, counts);
+  const notices = new Set<string>();
+  for (const page of pages) finalizePage(join(target, page), steps, counts, notices);
   for (const step of steps) {
     const count = counts.get(step);
     progress(`[${ALL_STEPS.indexOf(step) + 1}/${ALL_STEPS.length}] ${step.heading}`);
     progress(`      ${count ? `${count} ${step.some}` : step.none}`);
   }
+  for (const notice of notices) progress(`[WARN] ${notice}`);
   progress(`\n[OK] Done!\n\nNext steps:\n  node scripts/svg_to_pptx.cjs "${project}" -s final`);
   return true;
 }

@@ -20,6 +20,7 @@ test('lets a page pass that obeys the rules', async () => {
   const obedient = page(`${clip}<image clip-path="url(#a)" href="R&amp;D.png" width="9" height="9"/>
     <!-- R&D --><text>Q&amp;A &#8212; <![CDATA[R&D]]></text><image href="data:image/png;base64,AA=="/><g fill-opacity=".5" style="opacity:.5"><use data-icon="chunk/home"/></g>
     <text font-family="Inter, 'Microsoft YaHei', sans-serif">${'a'.repeat(99)}</text><text>${'a'.repeat(80)}<tspan>${'a'.repeat(80)}</tspan></text>
+    <text>Up <tspan>31%</tspan></text><text text-anchor="middle"><tspan fill="red">A</tspan> <tspan x="9" dy="20">B</tspan><tspan dy="1.5em">C</tspan></text>
     <text style='fill:#333;font-family:"Inter", Arial' stroke-width="2" font-family="sans-serif">A</text>`);
   expect(await check(obedient, '--format', 'ppt169')).toEqual({ status: 0, found: [] });
 });
@@ -51,6 +52,14 @@ test.each([
     error: 'Detected forbidden rgba() color (use fill-opacity/stroke-opacity instead)',
   },
   { svg: '<g fill="red" opacity=".5"/>', error: 'Detected forbidden <g opacity>' },
+  ...[
+    '<text text-anchor="middle">Up <tspan>31%</tspan></text>',
+    '<g style="text-anchor:end"><text><tspan x="9" dy="0">A</tspan><tspan x="9" dy="20">B<tspan dy="-5">2</tspan></tspan></text></g>',
+  ].map((svg) => ({
+    svg,
+    error:
+      'Detected <tspan> within a centred or right-aligned line (parts may overlap: left-align the line, or leave the tspan out)',
+  })),
   { svg: '<image opacity=".5"/>', error: 'Detected forbidden <image opacity>' },
   {
     svg: '<image href="../images/a.png"/><image xlink:href="../images/a.png"/>',

@@ -50,6 +50,7 @@ test('pages become slides in name order, with the notes that belong to them', as
   expect(parts.get('ppt/media/image2.svg')).toBe('<svg>10</svg>');
   expect(parts.get('ppt/notesSlides/notesSlide2.xml')).toContain('<a:t>&lt;&amp;&gt;</a:t>');
   expect(parts.get('ppt/notesSlides/notesSlide4.xml')).toContain('<a:t>By place</a:t>');
+  expect(parts.get('ppt/slides/slide1.xml')).toMatch(/<a:blip r:embed="rId2">.*<asvg:svgBlip [^>]*r:embed="rId2"\/>/);
   expect(parts.get('ppt/presentation.xml')).toContain('<p:sldSz cx="9753600" cy="7315200"/>');
   expect(parts.get('ppt/_rels/presentation.xml.rels')).toMatch(
     /Id="rId6" [^>]*theme1\.xml"\/><Relationship Id="rId7" [^>]*notesMaster1\.xml"/,

@@ -3,13 +3,12 @@ import { dirname, join, parse } from 'node:path';
 import { findNotes, mdToPlainText } from '../notes/speakerNotes';
 import { presentationParts } from '../pptx/package';
 import { chooseCanvas, getProjectInfo, presentationFileName } from '../pptx/project';
+import { EMU_PER_PIXEL } from '../pptx/slides';
 import { createZip } from '../pptx/zip';
 import { writeWhole } from '../shared/files';
 import { listPages } from '../shared/pages';
 import { type Report, readArguments, runMain, startCommand } from '../shared/tool';
 import { listXmlFaults } from '../shared/wellFormed';
-
-const EMU_PER_PIXEL = 9525;
 
 const OPTIONS = {
   flags: {
