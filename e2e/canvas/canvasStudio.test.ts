@@ -207,6 +207,13 @@ test('a video is refused, made, taken up after a restart, played from disk, and 
   await page.getByText('等待上游视频输入').waitFor();
   expect(await dataOf(id, 'aiVideo')).toMatchObject({ status: 'idle', cloud_task_id: '', model_id: 'grok-clip' });
   await running.cloud.control('DELETE /rules');
+
+  const before = await dataOf(id, 'aiVideo');
+  await running.cloud.control('PATCH /data', { video_catalog: { enabled: true, models: [] } });
+  await page.reload();
+  await cardOf(page, 'AI 视频').waitFor();
+  await page.waitForLoadState('networkidle');
+  expect(await dataOf(id, 'aiVideo')).toEqual(before);
 });
 
 test('a video of the computer gives its own frames, each with an output, and a prompt', async () => {
