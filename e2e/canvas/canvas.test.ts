@@ -258,7 +258,7 @@ test('a dropped drawing becomes a picture that models describe and cut out, and 
 });
 
 test('projects are renamed, go into a file and come back; a damaged file tells why not', async () => {
-  await layOut(page, { project: { title: '外借' }, nodes: [['textInput', 0, 0, { text: '猫' }]] });
+  await layOut(page, { project: { title: '外借' }, nodes: [['text2img', 0, 0, { tier_id: '4k' }]] });
   await openAddress(page, '/canvas');
   await click('重命名', page.getByRole('article').filter({ hasText: '外借' }));
   await page.keyboard.insertText('外借 Two');
@@ -277,7 +277,10 @@ test('projects are renamed, go into a file and come back; a damaged file tells w
   await click('导入');
   await page.getByText('外借 Two · 生图服务商: 别处的服务').waitFor();
   await click('知道了');
-  await page.getByRole('button', { name: '外借 Two (导入)' }).waitFor();
+  await click('外借 Two (导入)');
+  await cardOf(page, '文生图').waitFor();
+  expect((await storedNodes(page, page.url().split('/').at(-1) as string))[0]?.data.tier_id).toBe('4k'); // no model yet
+  await click('返回画布列表');
 
   writeFileSync(file, exported.slice(0, -20));
   running.application.answerDialogs(file);
