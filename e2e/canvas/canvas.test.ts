@@ -288,18 +288,22 @@ test('projects are renamed, go into a file and come back; a damaged file tells w
   await page.getByText(/^导入失败: 文件格式错误/).waitFor();
 });
 
-test('a reply that is sent to the canvas opens the dialog for a new project, once', async () => {
+test('a reply that is sent to the canvas becomes the first card of a new project, once', async () => {
   await page.reload();
   await page.evaluate(() => api.bot.invoke('create', { name: '助手' }));
   await openAddress(page, '/bots');
   await click('开始对话');
   await click('新建对话');
+  await running.cloud.control('POST /replies', [{ content: '![花](https://a.cn/花.png)\n\n春天来了' }]);
   await page.getByRole('textbox', { name: '编辑消息' }).fill('写一句文案');
   await page.keyboard.press('Enter');
+  await page.getByText('春天来了').waitFor();
   await click('发送到');
   await page.getByRole('menuitem', { name: '流式画布' }).click();
   await page.getByRole('dialog', { name: '新建流式画布' }).getByLabel('画布名称').fill('文案');
   await page.keyboard.press('Enter');
+  const text = cardOf(page, '文本输入').getByRole('textbox');
+  await expect.poll(() => text.inputValue(), SLOWLY).toBe('春天来了');
   await click('返回画布列表');
   await page.getByRole('button', { name: '文案', exact: true }).waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);
