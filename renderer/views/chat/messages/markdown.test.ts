@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { languageOf } from './codeLanguages';
 import { splitLines } from './codeLines';
 import { findJumpLinks } from './jumpLinks';
 import { definitionsIn, extractImagePathsFromMarkdown, promptOf, splitBlocks, toHtml } from './markdown';
@@ -109,6 +110,10 @@ test('the pictures of a reply are those that lie on this machine', () => {
   const others = ['C:\\x\\d.png', '/e.png', 'https://a.cn/f.png', 'data:image/png;base64,AA'];
   const text = [...addresses, ...others].map((address) => `![图](${address})`).join('\n');
   expect(extractImagePathsFromMarkdown(text)).toEqual(['images/a.png', '/b c.png', 'C:\\x\\d.png', '/e.png']);
+});
+
+test('code is coloured in the language that is named, and otherwise not at all', () => {
+  expect(['JS', 'css', 'c++', '', 'x'].map(languageOf)).toEqual(['javascript', 'css', 'cpp', undefined, undefined]);
 });
 
 test('coloured code is cut between lines, and colours run on', () => {
