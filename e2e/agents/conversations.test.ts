@@ -169,7 +169,7 @@ test('a command waits for consent on whatever page the user is, and its steps st
 
 test('a reply shows code, pictures and ways to what it names', async () => {
   await startConversation();
-  await plainPicture(60, 40, 'red').toFile(join(userData, 'made.png'));
+  await plainPicture(90, 40, 'red').toFile(join(userData, 'made.png'));
   const code = Array.from({ length: 60 }, (_, line) => `const value${line} = "$&"; // $$`).join('\n');
   const named = 'C:\\图\\.b\\c.png 和 `D:\\d.txt`，见 https://a.cn/b，完';
   const picture = '![图](local-file://img?rel=made.png) ![盘](D:\\x\\.y\\100%.PNG)';
@@ -183,13 +183,44 @@ test('a reply shows code, pictures and ways to what it names', async () => {
     'D:\\d.txt',
     'https://a.cn/b',
   ]);
-  expect(await reply.getByAltText('盘').getAttribute('src')).toBe('/file?p=D%3A%2Fx%2F.y%2F100%25.PNG');
+  expect(await reply.getByAltText('盘').getAttribute('src')).toMatch(/^\/file\?p=D%3A%2Fx%2F\.y%2F100%25\.PNG&/);
   await links.last().click();
   await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toBe('https://a.cn/b\n');
   await reply.getByAltText('图').click();
   await page.getByRole('dialog').locator('img').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  await plainPicture(60, 40, 'blue').toFile(join(userData, 'made.png'));
+  const next = await answer('换一张', '![新图](local-file://img?rel=made.png)');
+  await expect.poll(() => next.getByAltText('新图').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(60);
+});
+
+test('what is selected in a growing reply stays selected, and is copied without what the page adds', async () => {
+  await startConversation();
+  const selected = () => page.evaluate(() => getSelection()?.toString());
+  const text = '先看这一句，再看**重点，它很长，所以要等一会儿，等到写完才会变粗**，最后说完。';
+  await cloud.control('POST /replies', [{ content: text, gap_ms: 300 }]);
+  await send('慢慢写');
+  const paragraph = lastReply().locator('p');
+  await expect.poll(() => paragraph.innerText()).toContain('再看**');
+  await paragraph.evaluate((element) =>
+    getSelection()?.setBaseAndExtent(element.firstChild as Node, 0, element.firstChild as Node, 5),
+  );
+  await paragraph.locator('strong').waitFor();
+  await button('发送').waitFor();
+  expect(await selected()).toBe('先看这一句');
+
+  await answer('代码', '一\n\n```python\nprint(1)\n```\n\n二');
+  await page.locator('.messages').evaluate((element) => getSelection()?.selectAllChildren(element));
+  expect((await selected())?.split(/\s+/)).toEqual([
+    '慢慢写',
+    text.replaceAll('**', ''),
+    '代码',
+    '一',
+    'print(1)',
+    '二',
+  ]);
 });
 
 test('a reply made to do harm does none', async () => {

@@ -258,7 +258,7 @@ test('a dropped drawing becomes a picture that models describe and cut out, and 
 });
 
 test('projects are renamed, go into a file and come back; a damaged file tells why not', async () => {
-  await layOut(page, { project: { title: '外借' }, nodes: [['textInput', 0, 0, { text: '猫' }]] });
+  await layOut(page, { project: { title: '外借' }, nodes: [['text2img', 0, 0, { tier_id: '4k' }]] });
   await openAddress(page, '/canvas');
   await click('重命名', page.getByRole('article').filter({ hasText: '外借' }));
   await page.keyboard.insertText('外借 Two');
@@ -277,7 +277,10 @@ test('projects are renamed, go into a file and come back; a damaged file tells w
   await click('导入');
   await page.getByText('外借 Two · 生图服务商: 别处的服务').waitFor();
   await click('知道了');
-  await page.getByRole('button', { name: '外借 Two (导入)' }).waitFor();
+  await click('外借 Two (导入)');
+  await cardOf(page, '文生图').waitFor();
+  expect((await storedNodes(page, page.url().split('/').at(-1) as string))[0]?.data.tier_id).toBe('4k'); // no model yet
+  await click('返回画布列表');
 
   writeFileSync(file, exported.slice(0, -20));
   running.application.answerDialogs(file);
@@ -285,18 +288,22 @@ test('projects are renamed, go into a file and come back; a damaged file tells w
   await page.getByText(/^导入失败: 文件格式错误/).waitFor();
 });
 
-test('a reply that is sent to the canvas opens the dialog for a new project, once', async () => {
+test('a reply that is sent to the canvas becomes the first card of a new project, once', async () => {
   await page.reload();
   await page.evaluate(() => api.bot.invoke('create', { name: '助手' }));
   await openAddress(page, '/bots');
   await click('开始对话');
   await click('新建对话');
+  await running.cloud.control('POST /replies', [{ content: '![花](https://a.cn/花.png)\n\n春天来了' }]);
   await page.getByRole('textbox', { name: '编辑消息' }).fill('写一句文案');
   await page.keyboard.press('Enter');
+  await page.getByText('春天来了').waitFor();
   await click('发送到');
   await page.getByRole('menuitem', { name: '流式画布' }).click();
   await page.getByRole('dialog', { name: '新建流式画布' }).getByLabel('画布名称').fill('文案');
   await page.keyboard.press('Enter');
+  const text = cardOf(page, '文本输入').getByRole('textbox');
+  await expect.poll(() => text.inputValue(), SLOWLY).toBe('春天来了');
   await click('返回画布列表');
   await page.getByRole('button', { name: '文案', exact: true }).waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);

@@ -10,7 +10,7 @@ import { root, waitFor } from '../application';
 import { buttonsOf, chooseIn } from '../controls';
 import { writeRecording } from '../realFiles';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
-import { CLOUD_MODELS, cardOf, type Layout, openLayout, storedEdges, storedNodes } from './canvasPages';
+import { CLOUD_MODELS, cardOf, type Layout, layOut, openLayout, storedEdges, storedNodes } from './canvasPages';
 
 const SLOWLY = { timeout: 30_000 };
 
@@ -129,6 +129,34 @@ test('a photo and a demand become a set of pictures, which is tidied and untidie
   });
 });
 
+test('a picture has its place before it is loaded, also where another card shows it or what was cut from it', async () => {
+  const id = await layOut(page, {
+    project: { title: '竖图' },
+    nodes: [
+      ['text2img', 0, 0, { size: '9:16' }],
+      ['imageResult', 400, 0],
+      ['matting', 800, 0, { status: 'done' }],
+    ],
+    edges: [[0, 2, 'image-input']],
+  });
+  const [maker, shown, cut] = await storedNodes(page, id);
+  for (const [node, from] of [
+    [maker, maker],
+    [shown, maker],
+    [cut, cut],
+  ]) {
+    const data = { ...node?.data, result_path: `canvas/${id}/${from?.id}_1.png` };
+    await page.evaluate(([id, data]) => api.canvas.invoke('updateNode', id, { data }), [node?.id ?? '', data] as const);
+  }
+  await page.route('**/file?*', () => {}); // never answered
+  await openAddress(page, `/canvas/${id}`);
+  const pictures = page.locator('.node-card img');
+  await expect.poll(() => pictures.count(), SLOWLY).toBe(3);
+  const ratios = await pictures.evaluateAll((all) => all.map((image) => image.clientWidth / image.clientHeight));
+  for (const ratio of ratios) expect(ratio).toBeCloseTo(9 / 16, 1);
+  await page.unroute('**/file?*');
+});
+
 test('rows and shots feed nodes one by one, and a character outlives its node', async () => {
   const id = await open(
     '故事',
@@ -207,6 +235,13 @@ test('a video is refused, made, taken up after a restart, played from disk, and 
   await page.getByText('等待上游视频输入').waitFor();
   expect(await dataOf(id, 'aiVideo')).toMatchObject({ status: 'idle', cloud_task_id: '', model_id: 'grok-clip' });
   await running.cloud.control('DELETE /rules');
+
+  const before = await dataOf(id, 'aiVideo');
+  await running.cloud.control('PATCH /data', { video_catalog: { enabled: true, models: [] } });
+  await page.reload();
+  await cardOf(page, 'AI 视频').waitFor();
+  await page.waitForLoadState('networkidle');
+  expect(await dataOf(id, 'aiVideo')).toEqual(before);
 });
 
 test('a video of the computer gives its own frames, each with an output, and a prompt', async () => {

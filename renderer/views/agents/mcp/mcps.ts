@@ -21,6 +21,12 @@ export const useMcpStore = defineStore('mcps', () => {
     return status;
   }
 
+  /** Another command, argument or environment stops a running server. */
+  async function updateServer(id: string, data: McpServerUpdate) {
+    await list.update(id, data);
+    await checkStatus(id);
+  }
+
   /** The server may already run, or fail to start: only its status tells. */
   async function startServer(id: string) {
     await api.mcp.invoke('start', id);
@@ -38,7 +44,7 @@ export const useMcpStore = defineStore('mcps', () => {
     serverStatus,
     fetchServers: list.load,
     createServer: list.create,
-    updateServer: list.update,
+    updateServer,
     deleteServer: list.remove,
     startServer,
     stopServer,

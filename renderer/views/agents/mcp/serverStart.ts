@@ -6,7 +6,7 @@ const WATCHED_SECONDS = 90; // a first `npx` downloads the server
 
 /**
  * Starts and stops servers. A started one is watched for a while: its tools arrive later, and it may end by itself,
- * which `onFailure` is told.
+ * which `onFailure` is told. One that ends because its program was changed has not failed.
  */
 export function useServerStart(onFailure: () => void) {
   const store = useMcpStore();
@@ -20,8 +20,14 @@ export function useServerStart(onFailure: () => void) {
     watches.delete(id);
   }
 
+  function programOf(serverId: string): string {
+    const { command, args, env } = store.servers.find(({ id }) => id === serverId) ?? {};
+    return JSON.stringify([command, args, env]);
+  }
+
   async function start(id: string) {
     endWatch(id);
+    const program = programOf(id);
     const watch = new AbortController();
     watches.set(id, watch);
     try {
@@ -33,7 +39,7 @@ export function useServerStart(onFailure: () => void) {
         await store.fetchServers();
       }
       if (watch.signal.aborted) return;
-      if (store.serverStatus[id] !== 'running') onFailure();
+      if (store.serverStatus[id] !== 'running' && programOf(id) === program) onFailure();
     } catch (error) {
       console.error('Starting an MCP server failed:', error);
       if (!watch.signal.aborted) onFailure();

@@ -11,9 +11,13 @@ export function noteReplacedFiles(nodeId: string): void {
   versions.set(nodeId, (versions.get(nodeId) ?? 0) + 1);
 }
 
+/** The id of the node whose run, or user, brought the picture */
+export function makerOf(image: string): string | undefined {
+  return /^canvas\/[^/]+\/([^_]+)_/.exec(image)?.[1];
+}
+
 /** The address under which a card shows a picture of the canvas */
 export function pictureUrl(image: string): string {
-  const owner = /^canvas\/[^/]+\/([^_]+)_/.exec(image)?.[1];
-  const v = owner && versions.get(owner);
+  const v = versions.get(makerOf(image) ?? '');
   return v ? storedFileUrl(image, { v }) : referenceUrl(image);
 }

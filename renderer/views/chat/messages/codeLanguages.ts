@@ -28,7 +28,10 @@ const LANGUAGES: Record<string, string> = {
 
 const byName = new Map(
   Object.entries(LANGUAGES).flatMap(([language, aliases]) =>
-    [language, ...aliases.split(' ')].map((name) => [name, language]),
+    `${language} ${aliases}`
+      .trim()
+      .split(' ')
+      .map((name) => [name, language]),
   ),
 );
 

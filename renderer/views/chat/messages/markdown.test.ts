@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { languageOf } from './codeLanguages';
 import { splitLines } from './codeLines';
 import { findJumpLinks } from './jumpLinks';
-import { definitionsIn, extractImagePathsFromMarkdown, splitBlocks, toHtml } from './markdown';
+import { definitionsIn, extractImagePathsFromMarkdown, promptOf, splitBlocks, toHtml } from './markdown';
 
 const REPLY = `# 标题
 
@@ -111,6 +112,10 @@ test('the pictures of a reply are those that lie on this machine', () => {
   expect(extractImagePathsFromMarkdown(text)).toEqual(['images/a.png', '/b c.png', 'C:\\x\\d.png', '/e.png']);
 });
 
+test('code is coloured in the language that is named, and otherwise not at all', () => {
+  expect(['JS', 'css', 'c++', '', 'x'].map(languageOf)).toEqual(['javascript', 'css', 'cpp', undefined, undefined]);
+});
+
 test('coloured code is cut between lines, and colours run on', () => {
   const lines = Array.from({ length: 120 }, (_, index) => `line ${index}\n`).join('');
   const pieces = splitLines(`<span class="hljs-comment">${lines}</span>`, true);
@@ -118,4 +123,16 @@ test('coloured code is cut between lines, and colours run on', () => {
   for (const piece of pieces) expect(piece).toMatch(/^<span class="hljs-comment">line [\s\S]*<\/span>$/);
   expect(splitLines(lines).join('')).toBe(lines);
   expect(splitLines('')).toEqual(['']);
+});
+
+test.each([
+  { why: 'a picture alone gives its name', reply: '![一只猫](local-file://img?p=a.png)', prompt: '一只猫' },
+  { why: 'and several their names once', reply: '![猫](a.png)\n\n![狗](b.png)\n![猫](c.png)', prompt: '猫\n狗' },
+  {
+    why: 'pictures are left out of a text, whose other marks stay',
+    reply: '**一**\n\n![图](C:\\a (1).png)\n\n- 二 ![图](b.png)\n- [三](c)',
+    prompt: '**一**\n\n- 二 \n- [三](c)',
+  },
+])('for a prompt, $why', ({ reply, prompt }) => {
+  expect(promptOf(reply)).toBe(prompt);
 });

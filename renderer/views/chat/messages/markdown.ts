@@ -136,9 +136,20 @@ export function definitionsIn(blocks: string[]): string {
   return blocks.filter((block) => /^ {0,3}\[[^\]^]+\]:/.test(block) && readBlocks(block)[0]?.type === 'def').join('\n');
 }
 
+/** A picture with its name and its address, which may hold parentheses in pairs */
+const PICTURE = /!\[([^\]]*)\]\(([^()\n]*(?:\([^()\n]*\)[^()\n]*)*)\)/;
+const PICTURES = new RegExp(PICTURE, 'g');
+const PICTURES_WITH_LINES = new RegExp(`^[ \\t]*${PICTURE.source}[ \\t]*\\n*|${PICTURE.source}`, 'gm');
+
+/** A reply as a prompt: without its pictures, or their names where it says nothing else. */
+export function promptOf(reply: string): string {
+  const names = () => [...reply.matchAll(PICTURES)].map(([, name = '']) => name.trim()).filter(Boolean);
+  return reply.replace(PICTURES_WITH_LINES, '').trim() || [...new Set(names())].join('\n');
+}
+
 /** The paths of the pictures in a text, as far as they are files of this machine. */
 export function extractImagePathsFromMarkdown(text: string): string[] {
-  return [...text.matchAll(/!\[[^\]]*\]\(([^)]*)\)/g)].flatMap(([, address = '']) => {
+  return [...text.matchAll(PICTURES)].flatMap(([, , address = '']) => {
     const path = storedPath(address.trim());
     return path ? [path] : [];
   });

@@ -20,8 +20,11 @@ function decode(address: string): string {
   }
 }
 
-/** What an element can load, and the host that would hear of it: none for the reply's own data and for stored files. */
-function locate(written: string): { address: string; host?: string } {
+/**
+ * What an element can load, and the host that would hear of it: none for the reply's own data and for stored files.
+ * A file may have changed since another reply showed it, and the browser keeps what it has loaded from an address.
+ */
+function locate(written: string, replyKey: string): { address: string; host?: string } {
   if (/^data:/i.test(written)) return { address: written };
   const path = decode(written).replaceAll('%5C', '\\');
   const named = DRIVE_PICTURE.test(path) ? localFileUrl({ p: path.replaceAll('\\', '/') }) : written;
@@ -30,7 +33,7 @@ function locate(written: string): { address: string; host?: string } {
   const { host, searchParams } = new URL(address, location.href);
   if (address !== named) {
     const shares = [...searchParams.values()].map((value) => NETWORK_SHARE.exec(value));
-    return { address, host: shares.find(Boolean)?.[1] };
+    return { address: `${address}&v=${replyKey}`, host: shares.find(Boolean)?.[1] };
   }
   const relayed = (host === location.host && searchParams.get('url')) || '';
   return { address, host: URL.canParse(relayed) ? new URL(relayed).host : host };
@@ -60,7 +63,7 @@ export function loadMedia(button: HTMLElement): void {
 }
 
 /** For a reply whose elements do not yet belong to the page, and so have loaded nothing. */
-export function holdBackMedia(root: DocumentFragment): void {
+export function holdBackMedia(root: DocumentFragment, replyKey: string): void {
   for (const element of root.querySelectorAll('svg, svg *')) {
     for (const { name, value } of [...element.attributes]) if (NAMES_FILE.test(value)) element.removeAttribute(name);
   }
@@ -71,7 +74,7 @@ export function holdBackMedia(root: DocumentFragment): void {
   }
   for (const element of root.querySelectorAll('[src], :not(a)[href]')) {
     const attribute = element instanceof SVGElement ? 'href' : 'src';
-    const { address, host } = locate(element.getAttribute(attribute)?.trim() ?? '');
+    const { address, host } = locate(element.getAttribute(attribute)?.trim() ?? '', replyKey);
     element.removeAttribute('src');
     element.removeAttribute('href');
     if (host === undefined || askedFor.has(address)) {

@@ -25,7 +25,7 @@ const SHORT_CELL = 8;
 const ADDRESS = /^(?:https?|data|local-file):/i;
 
 /** One message text, or a block of it, as elements for a `prose` box. */
-export function renderMarkdown(markdown: string): DocumentFragment {
+export function renderMarkdown(markdown: string, replyKey: string): DocumentFragment {
   const html = toHtml(markdown);
   if (typeof html !== 'string') {
     const root = document.createDocumentFragment();
@@ -42,7 +42,7 @@ export function renderMarkdown(markdown: string): DocumentFragment {
     input.className = 'ui-check';
     input.ariaLabel = input.checked ? '已完成' : '未完成';
   }
-  holdBackMedia(root);
+  holdBackMedia(root, replyKey);
   for (const cell of root.querySelectorAll('td')) {
     if (cell.textContent.length > SHORT_CELL) cell.className = 'long';
   }

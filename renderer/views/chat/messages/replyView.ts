@@ -21,10 +21,19 @@ interface Block {
   isGrowing?: boolean;
 }
 
+/** Only from the first difference on: what is selected before it stays selected. */
+function morphText(from: Text, wanted: string) {
+  const { data } = from;
+  if (data === wanted) return;
+  let same = 0;
+  while (same < data.length && data[same] === wanted[same]) same++;
+  from.replaceData(same, data.length - same, wanted.slice(same));
+}
+
 /** Makes a node into another of the same kind, so that pictures in it stay loaded and selected text selected. */
 function morph(from: Node, to: Node) {
   if (from instanceof Text) {
-    if (from.data !== (to as Text).data) from.data = (to as Text).data;
+    morphText(from, (to as Text).data);
   } else if (from instanceof Element) {
     const wanted = to as Element;
     for (const name of from.getAttributeNames()) if (!wanted.hasAttribute(name)) from.removeAttribute(name);
@@ -70,7 +79,7 @@ function endOf(element: Element): Element | undefined {
   return end?.closest('pre, button, summary') ? undefined : end;
 }
 
-export function createReplyView(root: HTMLElement) {
+export function createReplyView(root: HTMLElement, replyKey: string) {
   let parts: string[] = [];
   const blocks: Block[] = [];
 
@@ -84,7 +93,7 @@ export function createReplyView(root: HTMLElement) {
   function draw(index: number, isGrowing: boolean, earlier?: HTMLElement) {
     const block = blocks[index] as Block;
     const element = earlier ?? document.createElement('div');
-    morphChildren(element, renderMarkdown(block.markdown));
+    morphChildren(element, renderMarkdown(block.markdown, replyKey));
     element.className = classOf(element, block.markdown);
     if (!earlier) {
       const section = sectionOf(index);

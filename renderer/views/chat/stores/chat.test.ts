@@ -191,6 +191,38 @@ test('a turn that ends before the whole conversation has come brings the rest al
   expect(shown()).toHaveLength(52);
 });
 
+test('a conversation is free once its stored messages are on screen, or did not come', async () => {
+  const load = vi.spyOn(answers, 'getMessages').mockClear();
+  let answer = () => {};
+  load.mockImplementationOnce(
+    (...args) => new Promise((done) => (answer = () => done(answers.getMessages?.(...args)))),
+  );
+  const sent = chat.sendMessage('一');
+  turns.at(-1)?.end(store('a1', 'assistant', '好'));
+  await expect.poll(() => load.mock.calls.length).toBe(1);
+  expect(chat.streaming).toBe(true);
+  answer();
+  await sent;
+  expect([shown(), chat.streaming]).toEqual([['一', '好'], false]);
+
+  load.mockRejectedValueOnce(new Error('gone'));
+  await expect(end(chat.sendMessage('二'), '行')).rejects.toThrow('gone');
+  await end(chat.sendMessage('三'), '嗯');
+  expect([shown(), chat.streaming]).toEqual([['一', '好', '二', '行', '三', '嗯'], false]);
+});
+
+test('what is sent while a conversation is on its way to the screen stands there once', async () => {
+  const sent = chat.sendMessage('一');
+  await chat.selectConversation('a2');
+  await end(sent, '好');
+  const load = chat.selectConversation('a1');
+  const next = chat.sendMessage('二');
+  await load;
+  expect(shown()).toEqual(['一', '好', '二', '']);
+  await end(next, '行');
+  expect(shown()).toEqual(['一', '好', '二', '行']);
+});
+
 test('a newer send takes over: the end of the older one changes neither its marks nor its question', async () => {
   const approvals = useApprovalStore();
   const older = chat.sendMessage('旧');

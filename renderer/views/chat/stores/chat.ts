@@ -143,10 +143,13 @@ export const useChatStore = defineStore('chat', () => {
   async function loadTurn({ conversationId: id, question, afterId }: Send) {
     if (id !== loadedId) return loadMessages(id);
     const load = ++latestLoad;
+    loadedId = undefined;
     const added = await api.chat.invoke('getMessages', id, afterId);
     if (load !== latestLoad || id !== currentConversationId.value) return;
     const start = messages.value.findIndex((each) => (each._key ?? each.id) === question.id);
-    showStored(id, [...messages.value.slice(0, start), ...added]);
+    const addedIds = new Set(added.map((each) => each.id)); // more than the turn, when it began before its conversation had come
+    showStored(id, [...messages.value.slice(0, start).filter((each) => !addedIds.has(each.id)), ...added]);
+    loadedId = id;
   }
 
   /** Messages that are on screen already stay the same objects, so that nothing of them is drawn again. */
@@ -206,18 +209,22 @@ export const useChatStore = defineStore('chat', () => {
     );
     stopFollowing();
     endReply(send, refusal);
-    if (activeRequestIds.get(conversationId) !== requestId) return; // a newer send has taken over
-    activeRequestIds.delete(conversationId);
-    streamingConvIds.delete(conversationId);
+    const isLatest = () => activeRequestIds.get(conversationId) === requestId;
+    if (!isLatest()) return; // a newer send has taken over
     approvals.withdraw(conversationId);
     refreshBalances();
-    if (refusal) {
+    if (refusal)
       sends.delete(conversationId); // nothing of it is stored
-      return;
+    else send.isOver = true;
+    try {
+      const isShown = conversationId === currentConversationId.value;
+      if (isShown && !refusal) await (replaced ? loadMessages(conversationId) : loadTurn(send));
+    } finally {
+      if (isLatest()) {
+        activeRequestIds.delete(conversationId);
+        streamingConvIds.delete(conversationId);
+      }
     }
-    send.isOver = true;
-    if (conversationId !== currentConversationId.value) return;
-    await (replaced ? loadMessages(conversationId) : loadTurn(send));
   }
 
   /** Stops the running reply. Nothing that arrives later is shown. */

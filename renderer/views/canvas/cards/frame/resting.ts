@@ -1,4 +1,7 @@
-import { onMounted, onUpdated, type Ref } from 'vue';
+import { type InjectionKey, onMounted, onUpdated, provide, type Ref } from 'vue';
+
+/** For what changes its size without the card's own update */
+export const WAKE: InjectionKey<() => void> = Symbol('wake');
 
 /**
  * Marks an element with `data-resting` once it has been laid out as it is now. The browser may then skip it while it
@@ -13,6 +16,7 @@ export function useResting(element: Readonly<Ref<HTMLElement | null>>) {
       frame = requestAnimationFrame(() => element.value?.setAttribute('data-resting', ''));
     });
   }
+  provide(WAKE, wake);
   onMounted(wake);
   onUpdated(wake);
 }

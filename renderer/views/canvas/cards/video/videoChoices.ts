@@ -30,10 +30,10 @@ function selectorsOf(model: VideoCatalogModel | undefined): Selector[] {
   ];
 }
 
-/** A video node's model and specification. Once the catalogue is there, they are kept to what it offers. */
+/** A video node's model and specification. They are kept to what the catalogue offers, once it names the model. */
 export function useVideoChoices({ read, save }: ReturnType<typeof useCard>) {
   const models = shallowRef<VideoCatalogModel[]>([]);
-  const findModel = (id: string) => models.value.find(({ model_id }) => model_id === id);
+  const findModel = (id?: string) => models.value.find(({ model_id }) => model_id === id);
   const modelId = computed(() => read('model_id') ?? '');
   const model = computed(() => findModel(modelId.value));
   const selection = computed(() =>
@@ -55,7 +55,8 @@ export function useVideoChoices({ read, save }: ReturnType<typeof useCard>) {
   loadCatalog().then(
     (loaded) => {
       models.value = loaded;
-      return choose({}, modelId.value || loaded[0]?.model_id);
+      const id = modelId.value || loaded[0]?.model_id;
+      if (findModel(id)) return choose({}, id);
     },
     (error) => console.warn('[Canvas] The video catalogue could not be loaded:', error), // the stored choices stay
   );
