@@ -1,6 +1,9 @@
 import type { PageApi } from '../api';
 import type { Connection } from './connection';
 
+/** Each namespace with each of its members. The channel carries any operation; which calls compile is the API's business. */
+type Members = { [Namespace in keyof PageApi]: Record<keyof PageApi[Namespace], unknown> };
+
 export function createApi({ call, sendOneWay, listen, removeListeners }: Connection): PageApi {
   const request =
     (channel: string) =>
@@ -20,10 +23,10 @@ export function createApi({ call, sendOneWay, listen, removeListeners }: Connect
     (...events: string[]) =>
     () =>
       events.forEach(removeListeners);
-  const requests = (namespace: string, ...names: string[]) =>
-    Object.fromEntries(names.map((name) => [name, request(`${namespace}:${name}`)]));
+  const requests = <Name extends string>(namespace: string, ...names: Name[]) =>
+    Object.fromEntries(names.map((name) => [name, request(`${namespace}:${name}`)])) as Record<Name, unknown>;
 
-  const api = {
+  const api: Members = {
     model: { invoke: invoke('model') },
     persona: { invoke: invoke('persona') },
     knowledge: { invoke: invoke('knowledge') },
@@ -109,5 +112,5 @@ export function createApi({ call, sendOneWay, listen, removeListeners }: Connect
       setTitleBarOverlay: oneWay('window:setTitleBarOverlay'),
     },
   };
-  return api as unknown as PageApi; // the channel carries any operation; which ones compile is the type's business
+  return api as PageApi;
 }
