@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
-import { createReceiver, Kind, MESSAGE_LIMIT, type Message } from '#common/protocol/channel';
+import { createReceiver, Kind, type Message } from '#common/protocol/channel';
 import { createOutlet } from './outlet';
 
 const socketOf = (readyState: number, send: (bytes: Uint8Array) => void = () => {}) =>
@@ -8,10 +8,10 @@ const socketOf = (readyState: number, send: (bytes: Uint8Array) => void = () => 
 
 test('what is kept for a page without a connection has a bound', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const outlet = createOutlet();
+  const outlet = createOutlet(1000);
   outlet.connect(socketOf(3));
   for (const name of ['first', 'too much', 'last']) {
-    const payload = name === 'last' ? '' : 'a'.repeat(MESSAGE_LIMIT * 0.6);
+    const payload = name === 'last' ? '' : 'a'.repeat(600);
     outlet.send([Kind.push, name, payload]);
   }
   const arrived: unknown[] = [];

@@ -10,14 +10,15 @@ export interface Outlet {
   send(message: Message): void;
 }
 
-export function createOutlet(): Outlet {
+/** `limit` is the number of bytes that are kept. */
+export function createOutlet(limit = MESSAGE_LIMIT): Outlet {
   let kept: Uint8Array[] = [];
   let size = 0;
   let send: (message: Message) => void = keep;
 
   function keep(message: Message) {
     const bytes = pack(message);
-    if (size + bytes.length > MESSAGE_LIMIT) throw new RangeError('too much is kept for a page without a connection');
+    if (size + bytes.length > limit) throw new RangeError('too much is kept for a page without a connection');
     kept.push(bytes);
     size += bytes.length;
   }
