@@ -99,10 +99,10 @@ test.runIf(process.platform === 'linux' && process.arch === 'x64')(
     expect(String(execFileSync(node, ['-p', ask], { cwd: program }))).toBe(`${versions.node} ${versions.sqlite}\n`);
 
     const first = start({ node, program, userData });
-    await (await first.page()).evaluate(() => api.settings.invoke('set', 'kept', '留下'));
+    await (await first.page()).evaluate(() => api.settings.invoke('set', 'vector_model', '留下'));
     await first.stop();
     const page = await start({ node, program, userData }).page();
-    expect(await page.evaluate(() => api.settings.invoke('get', 'kept'))).toBe('留下');
+    expect(await page.evaluate(() => api.settings.invoke('get', 'vector_model'))).toBe('留下');
   },
   BUILDS_WITHIN_MS,
 );

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { SettingKey } from '#common/records/settings';
 import { sendJson, startServer } from '#main/testing/httpServer';
 import { newUserData, root, startApplication } from '../application';
 import { buttonsOf } from '../controls';
@@ -27,7 +28,7 @@ afterAll(async () => {
 
 const section = (name: string) => page.getByRole('region', { name });
 const { button } = buttonsOf(() => page);
-const setting = (key: string) => page.evaluate((name) => api.settings.invoke('get', name), key);
+const setting = (key: SettingKey) => page.evaluate((name) => api.settings.invoke('get', name), key);
 
 function inStore<T>(use: (database: Database.Database) => T): T {
   const database = new Database(join(userData, 'trellisk.db'));

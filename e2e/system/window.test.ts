@@ -66,7 +66,9 @@ test('small calls answer while a large text crosses', async () => {
   const answered = await page.evaluate(async () => {
     const text = '中文 text '.repeat(3_000_000);
     let isDone = false;
-    const saved = api.settings.invoke('set', 'large', text).then(() => api.settings.invoke('get', 'large'));
+    const saved = api.settings
+      .invoke('set', 'vector_model', text)
+      .then(() => api.settings.invoke('get', 'vector_model'));
     const done = saved.finally(() => {
       isDone = true;
     });

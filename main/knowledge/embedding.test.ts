@@ -19,7 +19,7 @@ beforeEach(() => {
   setCloudPermissions({ allow_custom_embedding: true });
   setCloudModels([model]);
   setCloudEmbeddingModels([model]);
-  for (const key of ['vector_source', 'vector_api_key']) setSetting(key, '');
+  for (const key of ['vector_source', 'vector_api_key'] as const) setSetting(key, '');
 });
 
 test.each([

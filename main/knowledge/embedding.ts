@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { EmbeddingSource, EmbeddingUnavailableCode } from '#common/records/knowledge';
+import type { SettingKey } from '#common/records/settings';
 import {
   getActiveCloudEmbeddingModelId,
   getAllowCustomEmbedding,
@@ -71,7 +72,7 @@ export class EmbeddingUnavailableError extends Error {
 }
 
 export function getEmbeddingConfig(): EmbeddingConfig {
-  const setting = (key: string) => getSetting(key)?.trim() ?? '';
+  const setting = (key: SettingKey) => getSetting(key)?.trim() ?? '';
   const token = getCloudToken();
   if (token && (!getAllowCustomEmbedding() || setting('vector_source') === 'cloud')) {
     const model = getActiveCloudEmbeddingModelId();

@@ -1,4 +1,5 @@
 // What the pages remember, in their own storage or among the settings. A value that cannot be read or written stops nothing.
+import type { SettingKey } from '#common/records/settings';
 
 /** The stored JSON value; undefined where there is none, or a broken one. */
 export function readStored(key: string): unknown {
@@ -22,6 +23,6 @@ export function writeStoredText(key: string, text: string) {
 }
 
 /** For choices that are stored as they are made, and hold for now whether that succeeds or not */
-export function storeSetting(key: string, value: string): void {
+export function storeSetting(key: SettingKey, value: string): void {
   api.settings.invoke('set', key, value).catch(() => {});
 }

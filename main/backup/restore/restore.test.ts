@@ -36,16 +36,16 @@ const NOW = { 'images/猫.png': 'now', 'videos/b.mp4': 'now' };
 async function afterBackup(operation: 'db' | 'full' = 'full') {
   const here = await startInstallation();
   writeFiles(here.dataDir, THEN);
-  here.setSetting('state', 'then');
+  here.setSetting('temperature', 'then');
   const { fileName } = await here.backup[operation](here.window);
   rmSync(join(here.dataDir, 'gone'), { recursive: true });
   writeFiles(here.dataDir, NOW);
-  here.setSetting('state', 'now');
+  here.setSetting('temperature', 'now');
   here.window.pushed.length = 0;
   return { ...here, fileName };
 }
 
-const stateOf = (here: Installation) => [here.getSetting('state'), readFiles(here.dataDir)];
+const stateOf = (here: Installation) => [here.getSetting('temperature'), readFiles(here.dataDir)];
 
 async function expectAsBefore(here: Installation) {
   expect(await here.passGate(() => stateOf(here))).toEqual(['now', NOW]);
@@ -115,7 +115,7 @@ test('on another computer files keep name, date and permission, pictures are fou
 
 async function oldDatabase(): Promise<Buffer> {
   const old = await startInstallation();
-  old.setSetting('state', 'then');
+  old.setSetting('temperature', 'then');
   old.closeDatabase();
   return readFileSync(old.getDatabasePath());
 }

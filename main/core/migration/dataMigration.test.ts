@@ -71,7 +71,7 @@ beforeEach(() => {
 /** The user worked in the default directory and has chosen another one. */
 async function changeDirectory() {
   const before = await restart();
-  before.setSetting('mine', 'old');
+  before.setSetting('temperature', 'old');
   write(userData, { 'images/s/a.png': 'a', 'skills/_meta.json': 'old meta', '.thumb-cache/x.jpg': 'x' });
   expect(before.setDataDir(newDir)).toEqual({ ok: true, needsRelaunch: true });
   expect(await before.checkMigration()).toMatchObject({ needed: false }); // the new directory is not in use yet
@@ -81,29 +81,29 @@ test.each(['keep-existing', 'overwrite'] as const)('everything comes over with t
   await changeDirectory();
   const after = await restart();
   write(newDir, { 'skills/_meta.json': 'made by this start' });
-  expect(after.getSetting('mine')).toBeNull();
+  expect(after.getSetting('temperature')).toBeNull();
   expect(await after.checkMigration()).toMatchObject({ needed: true, fileCount: 3, conflictCount: 0 });
 
   const progress: number[] = [];
   const result = await after.migrateFiles(({ current, total }) => progress.push(current / total), strategy);
   expect(result).toEqual({ success: true, copied: 3, skipped: 0 });
   expect(progress).toEqual([1 / 3, 2 / 3, 1]);
-  expect(after.getSetting('mine')).toBe('old');
+  expect(after.getSetting('temperature')).toBe('old');
   expect(read(join(newDir, 'skills/_meta.json'))).toBe('old meta');
   expect(keptDatabases(newDir)).toEqual([]); // the replaced one was made by this very start
 
   expect(await after.deleteOldDir()).toEqual({ success: true });
   expect(readdirSync(userData)).toEqual(['data-path.json']);
-  expect((await restart()).getSetting('mine')).toBe('old');
+  expect((await restart()).getSetting('temperature')).toBe('old');
 });
 
 test('after some days with the question put off, the user finds the old records, and the newer ones beside', async () => {
   await changeDirectory();
-  (await restart()).setSetting('mine', 'meanwhile');
+  (await restart()).setSetting('temperature', 'meanwhile');
   const later = await restart();
   expect(await later.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
   expect(await later.migrateFiles(() => {})).toMatchObject({ success: true });
-  expect(later.getSetting('mine')).toBe('old');
+  expect(later.getSetting('temperature')).toBe('old');
   expect(keptDatabases(newDir)).toHaveLength(1);
   expect(await later.checkMigration()).toMatchObject({ conflictCount: 3 }); // now everything is there
 });
@@ -111,7 +111,7 @@ test('after some days with the question put off, the user finds the old records,
 test('a database that somebody has written to is kept, also when this very start made it', async () => {
   await changeDirectory();
   const after = await restart();
-  after.setSetting('mine', 'the work of a day');
+  after.setSetting('temperature', 'the work of a day');
   await after.migrateFiles(() => {});
   expect(keptDatabases(newDir)).toHaveLength(1);
 });
@@ -161,19 +161,19 @@ test('names that are very long or no UTF-8 come over, and nothing is deleted bef
 test('files that still wait when the directory changes again are asked about after those of the directory between', async () => {
   await changeDirectory();
   const between = await restart();
-  between.setSetting('mine', 'meanwhile');
+  between.setSetting('temperature', 'meanwhile');
   const last = join(newDir, 'last');
   between.setDataDir(last);
   const after = await restart();
   expect(await after.checkMigration()).toMatchObject({ oldDir: newDir });
   await after.migrateFiles(() => {});
-  expect(after.getSetting('mine')).toBe('meanwhile');
+  expect(after.getSetting('temperature')).toBe('meanwhile');
   expect(await after.deleteOldDir()).toEqual({ success: true });
 
   const later = await restart();
   expect(await later.checkMigration()).toMatchObject({ oldDir: userData });
   await later.migrateFiles(() => {});
-  expect(later.getSetting('mine')).toBe('old');
+  expect(later.getSetting('temperature')).toBe('old');
   expect(keptDatabases(last)).toHaveLength(1);
   later.abandonOldDataDir();
   expect(later.readDataDirConfig()).toEqual({ dataDir: last });
@@ -183,12 +183,12 @@ test("the database that the first launch left in the default directory is nobody
   (await restart()).initDataDir(newDir);
   const working = await restart();
   expect(await working.checkMigration()).toMatchObject({ needed: false });
-  working.setSetting('mine', 'old');
+  working.setSetting('temperature', 'old');
   working.setDataDir(userData);
   const back = await restart();
   expect(await back.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
   expect(await back.migrateFiles(() => {})).toMatchObject({ success: true });
-  expect(back.getSetting('mine')).toBe('old');
+  expect(back.getSetting('temperature')).toBe('old');
 });
 
 test('a directory that had a database keeps it, and the old one is saved before its directory goes', async () => {
@@ -196,19 +196,19 @@ test('a directory that had a database keeps it, and the old one is saved before 
   await changeDirectory();
   writeFileSync(join(newDir, 'trellisk.db'), readFileSync(join(userData, 'trellisk.db')));
   const after = await restart();
-  after.setSetting('mine', 'new');
+  after.setSetting('temperature', 'new');
   expect(await after.checkMigration()).toMatchObject({
     conflictCount: 2,
     conflicts: expect.arrayContaining(['trellisk.db']),
   });
   expect(await after.migrateFiles(() => {})).toEqual({ success: true, copied: 1, skipped: 2 });
-  expect(after.getSetting('mine')).toBe('new');
+  expect(after.getSetting('temperature')).toBe('new');
   expect(read(join(newDir, 'images/s/a.png'))).toBe('other');
 
   await after.deleteOldDir();
   const [kept = ''] = keptDatabases(newDir);
   writeFileSync(join(newDir, 'trellisk.db'), readFileSync(join(newDir, kept)));
-  expect((await restart()).getSetting('mine')).toBe('old');
+  expect((await restart()).getSetting('temperature')).toBe('old');
 });
 
 test('a migration that breaks off leaves the old directory whole, and the next one completes it', async () => {
@@ -224,7 +224,7 @@ test('a migration that breaks off leaves the old directory whole, and the next o
   const next = await restart();
   expect(await next.migrateFiles(() => {})).toMatchObject({ success: true });
   expect(read(join(newDir, 'images/s/a.png'))).toBe('a');
-  expect(next.getSetting('mine')).toBe('old');
+  expect(next.getSetting('temperature')).toBe('old');
 });
 
 test('with the new directory inside the old one, neither the walk nor the deletion touches it', async () => {

@@ -95,28 +95,28 @@ test('a file that is no database fails with its cause, and opens once it is mend
   expect(() => getDatabase()).toThrow('file is not a database');
   expect(() => getDatabase()).toThrow('file is not a database');
   rmSync(file);
-  expect(getSetting('any')).toBeNull();
+  expect(getSetting('temperature')).toBeNull();
 });
 
 test('a snapshot can be written while others write', async () => {
   const copy = `${file}.copy`;
-  setSetting('before', '1');
+  setSetting('vector_model', '1');
   const written = snapshotDatabase(copy);
-  setSetting('meanwhile', '2');
+  setSetting('vector_type', '2');
   await written;
   const snapshot = new Database(copy, { readonly: true });
-  expect(snapshot.prepare("SELECT value FROM settings WHERE key = 'before'").pluck().get()).toBe('1');
+  expect(snapshot.prepare("SELECT value FROM settings WHERE key = 'vector_model'").pluck().get()).toBe('1');
   snapshot.close();
   rmSync(copy);
 });
 
 test('the store opens again after a close in mid-life, rests while files move, and stays closed at quit', async () => {
-  setSetting('key', 'value');
+  setSetting('temperature', 'value');
   await whileDatabaseIsClosed(async () => {
     expect(existsSync(`${file}-wal`)).toBe(false);
     expect(() => getDatabase()).toThrow('数据文件正在移动');
   });
-  expect(getSetting('key')).toBe('value');
+  expect(getSetting('temperature')).toBe('value');
 
   vi.resetModules();
   const ending = await import('./database');

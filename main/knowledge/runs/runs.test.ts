@@ -26,7 +26,7 @@ beforeAll(() => {
 });
 beforeEach(async () => {
   for (const { id } of knowledge.listCategories()) await knowledge.deleteCategory(id);
-  for (const key of ['vector_source', 'vector_model']) setSetting(key, '');
+  for (const key of ['vector_source', 'vector_model'] as const) setSetting(key, '');
   window = createTestWindow();
   category = knowledge.createCategory({ name: '手册' }).id;
   folder = mkdtempSync(join(userData, '资料 '));

@@ -1,4 +1,5 @@
 // The model that a page works with: what it is chosen from, and how the choice is kept for the next visit.
+import type { RememberedModel, Settings } from '#common/records/settings';
 import { storeSetting } from '../storage';
 import { useModelStore } from '../stores/models';
 import { warmHintsCache } from './modelUsageHints';
@@ -13,15 +14,15 @@ export async function loadModelChoices(): Promise<void> {
   await Promise.all([useModelStore().fetchProviders(), warmHintsCache()]);
 }
 
-export function storeModel(keyPrefix: string, { providerId, modelId }: ChosenModel): void {
-  storeSetting(`${keyPrefix}_provider_id`, providerId);
-  storeSetting(`${keyPrefix}_model_id`, modelId);
+export function storeModel(purpose: RememberedModel, { providerId, modelId }: ChosenModel): void {
+  storeSetting(`${purpose}_provider_id`, providerId);
+  storeSetting(`${purpose}_model_id`, modelId);
 }
 
 /** What is not among the settings is taken from `fallback`. */
-export function storedModel(settings: Partial<Record<string, string>>, keyPrefix: string, fallback?: ChosenModel) {
+export function storedModel(settings: Settings, purpose: RememberedModel, fallback?: ChosenModel) {
   return {
-    providerId: settings[`${keyPrefix}_provider_id`] || fallback?.providerId || '',
-    modelId: settings[`${keyPrefix}_model_id`] || fallback?.modelId || '',
+    providerId: settings[`${purpose}_provider_id`] || fallback?.providerId || '',
+    modelId: settings[`${purpose}_model_id`] || fallback?.modelId || '',
   };
 }

@@ -1,10 +1,9 @@
 // Choices that several pages share through the settings. Every change is stored at once.
 import { reactive, ref, watch } from 'vue';
+import type { RememberedModel, SettingKey, Settings } from '#common/records/settings';
 import { type ChosenModel, loadModelChoices, storedModel, storeModel } from '#shell/models/chosenModel';
 import { isEnOnly, LANG_OPTIONS, STYLE_OPTIONS } from '#shell/pictures/imageToPrompt';
 import { storeSetting } from '#shell/storage';
-
-type Settings = Record<string, string | undefined>;
 
 /** What the choices are made from, and then what was chosen last time. */
 export async function loadModelsAndSettings(): Promise<Settings> {
@@ -13,18 +12,18 @@ export async function loadModelsAndSettings(): Promise<Settings> {
 }
 
 /** Only a whole choice is stored, so the two keys always name a model that can be called. */
-export function useStoredModel(keyPrefix: string) {
+export function useStoredModel(purpose: RememberedModel) {
   const chosen = reactive<ChosenModel>({ providerId: '', modelId: '' });
-  watch(chosen, () => chosen.providerId && chosen.modelId && storeModel(keyPrefix, chosen));
+  watch(chosen, () => chosen.providerId && chosen.modelId && storeModel(purpose, chosen));
 
   function restore(settings: Settings) {
-    Object.assign(chosen, storedModel(settings, keyPrefix, chosen));
+    Object.assign(chosen, storedModel(settings, purpose, chosen));
   }
 
   return { chosen, restore };
 }
 
-function useStoredOption(key: string, options: { value: string }[], initial: string) {
+function useStoredOption(key: SettingKey, options: { value: string }[], initial: string) {
   const chosen = ref(initial);
   watch(chosen, (value) => storeSetting(key, value));
 

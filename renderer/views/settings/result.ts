@@ -2,6 +2,7 @@
 
 import { onScopeDispose, shallowRef } from 'vue';
 import { messageOf } from '#common/errors';
+import type { SettingKey, Settings } from '#common/records/settings';
 
 export interface Result {
   kind: 'success' | 'error' | 'neutral';
@@ -34,9 +35,9 @@ export function useResult() {
 export function useSettingsSaving() {
   const { result: savedMark, show } = useResult();
 
-  async function save(values: Record<string, string>) {
+  async function save(values: Settings) {
     try {
-      for (const [key, value] of Object.entries(values)) await api.settings.invoke('set', key, value);
+      for (const [key, value] of Object.entries(values)) await api.settings.invoke('set', key as SettingKey, value);
       show('success', '已保存', SAVED_MARK_MS);
     } catch (error) {
       show('error', `保存设置失败: ${messageOf(error)}`);

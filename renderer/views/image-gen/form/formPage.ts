@@ -1,6 +1,7 @@
 import { until } from '@vueuse/core';
 import { onBeforeUnmount, onMounted, type Ref, ref, watch, watchEffect } from 'vue';
 import { isCloudProvider } from '#common/cloud/modelKey';
+import type { Settings } from '#common/records/settings';
 import { loadModelChoices, storedModel, storeModel } from '#shell/models/chosenModel';
 import { storeSetting } from '#shell/storage';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
@@ -25,7 +26,7 @@ function useStoredChoices(form: ModelChoices, tier: Ref<string>) {
   }
 
   // In one step: a tier that came before its model would be corrected by the picker, and the correction stored.
-  return (settings: Record<string, string>) => {
+  return (settings: Settings) => {
     tier.value = settings[TIER_SETTING] || tier.value;
     for (const { prefix, provider, model } of MODEL_SETTINGS) {
       const stored = storedModel(settings, prefix, { providerId: form[provider], modelId: form[model] });

@@ -1,5 +1,6 @@
 // What stands in the way of embedding, in words, and where it is mended.
 import type { EmbeddingMismatchReport, VectorizeProgress } from '#common/records/knowledge';
+import type { Settings } from '#common/records/settings';
 
 export type ConfigError = 'NO_CLOUD_MODEL' | 'NOT_CONFIGURED';
 
@@ -41,7 +42,7 @@ const CONFIG_BANNERS: Record<ConfigError, Banner> = {
 
 interface Configuration {
   /** Each of these two is missing when it could not be read, which is no reason to refuse a run. */
-  settings?: Record<string, string>;
+  settings?: Settings;
   cloudModels?: unknown[];
   mustUseCloud: boolean;
 }
