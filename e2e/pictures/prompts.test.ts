@@ -184,10 +184,10 @@ test('pictures become prompts, and a prompt becomes a preset that a model improv
   await running.cloud.control('POST /rules', {
     match: { path: '/api/gateway/chat/*' },
     times: 1,
-    then: { status: 400 },
+    then: { status: 400, body: { error: '图片内容不合规' } },
   });
   await click('批量反推 (2 张)');
-  await page.getByPlaceholder(/^LLM API error 400/).waitFor();
+  await page.getByPlaceholder('图片内容不合规').waitFor();
   await click('批量反推 (1 张)');
   await button('批量反推 (0 张)').waitFor();
   await write(page.getByRole('listitem').getByRole('textbox').last(), '一只猫 & 50% 的光');

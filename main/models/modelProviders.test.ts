@@ -24,6 +24,8 @@ test.each([
   ['https://host/v1beta', 'https://host/v1beta'],
   ['https://host/api/v3/plan', 'https://host/api/v3/plan'],
   ['https://host/vision', 'https://host/vision/v1'],
+  ['https://host/api/v4/chat/completions/', 'https://host/api/v4'],
+  ['https://host/embeddings', 'https://host/v1'],
   ['  ', ''],
 ])('the base address %j becomes %j', (typed, normalized) => {
   expect(normalizeApiBase(typed)).toBe(normalized);

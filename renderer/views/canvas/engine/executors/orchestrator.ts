@@ -15,8 +15,6 @@ import {
 } from '../plan/textRules';
 import { getUpstreamImageSources } from '../upstream';
 
-const CALL_OPTIONS = { notifyStream: false, timeoutMs: 180_000 };
-
 function joinParagraphs(texts: string[]): string {
   const paragraphs = texts.map((text) => text.trim());
   return paragraphs.filter(Boolean).join('\n\n');
@@ -42,7 +40,7 @@ async function generateQuickPlan(job: Job, model: ChosenModel, settings: QuickSe
       { role: 'system' as const, content: system },
       { role: 'user' as const, content: user },
     ];
-    const reply = await services.callModel(model, messages, CALL_OPTIONS);
+    const reply = await services.callModel(model, messages, { notifyStream: false });
     return normalizeQuickPlan(extractJson(reply, { expect: 'object' }), settings);
   } catch (error) {
     const reasons = ['快捷编排模型生成方案失败，请检查文本模型配置或稍后重试', messageOf(error)];
