@@ -158,3 +158,82 @@ export function getDefaultNodeData(type: string): NodeData {
 export function withoutKeys(data: NodeData, keys: readonly string[]): NodeData {
   return Object.fromEntries(Object.entries(data).filter(([key]) => !keys.includes(key)));
 }
+
+/** Whether the user sets a key. All others come from a run or a file, and stay where they were made. */
+const IS_SETTING: Record<keyof NodeData, boolean> = {
+  status: false,
+  error: false,
+  mode: true,
+
+  text: true,
+  label: true,
+  prompt: true,
+  result: false,
+  system_prompt: true,
+  rows: true,
+  shots: false,
+
+  size: true,
+  tier_id: true,
+  quality: true,
+  model_provider_id: true,
+  model_id: true,
+  generation_id: false,
+  revised_prompt: false,
+  ref_image_count: false,
+  result_path: false,
+  result_url: false,
+  image_path: false,
+  image_data: false,
+  matting_source: true,
+  matting_provider_id: true,
+  matting_task_id: false,
+
+  vision_provider_id: true,
+  vision_model_id: true,
+  style_preset: true,
+  output_lang: true,
+  custom_prompt: true,
+
+  instruction: true,
+  count: true,
+  main_count: true,
+  detail_count: true,
+  main_size: true,
+  detail_size: true,
+  require_reference: true,
+  detail_consistency_enabled: true,
+  outputContent: false,
+  plan_json: false,
+  created_node_ids: false,
+  created_edge_ids: false,
+  style_anchor: true,
+  quick_group_type: true,
+
+  duration_seconds: true,
+  resolution: true,
+  aspect_ratio: true,
+  sku_key: true,
+  progress: false,
+  cloud_task_id: false,
+  video_url: false,
+  cover_url: false,
+  video_path: false,
+  intervalSec: true,
+  frameLimit: true,
+  frames: false,
+
+  name: true,
+  description: true,
+  character_id: false,
+  character_name: false,
+};
+
+function pick(data: object, isSetting: boolean): NodeData {
+  return Object.fromEntries(Object.entries(data).filter(([key]) => entryOf(IS_SETTING, key) === isSetting));
+}
+
+export const settingsOf = (data: object) => pick(data, true);
+
+/** How a node looks that has not run, as far as its type keeps results. */
+export const getIdleResults = (type: string) => pick(getDefaultNodeData(type), false);

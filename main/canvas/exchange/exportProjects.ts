@@ -1,14 +1,10 @@
+import { settingsOf } from '#common/canvasNodeTypes';
 import { listOf } from '#common/loose';
 import type { CanvasProject } from '#common/records/canvas';
 import { listEdges } from '../edges';
 import { listNodes } from '../nodes';
 import { getProject } from '../projects';
-import {
-  CANVAS_EXPORT_SCHEMA_VERSION,
-  type CanvasExportFile,
-  type ExportedProject,
-  stripRuntimeFields,
-} from './format';
+import { CANVAS_EXPORT_SCHEMA_VERSION, type CanvasExportFile, type ExportedProject } from './format';
 import { resolveProviderModelNames } from './modelNames';
 
 function toEntry(project: CanvasProject): ExportedProject {
@@ -27,7 +23,7 @@ function toEntry(project: CanvasProject): ExportedProject {
     nodes: nodes.map(({ type, position_x, position_y, width, height, data }) => {
       const created = listOf(data.created_node_ids).flatMap((id) => indexes.get(id) ?? []);
       return {
-        ...{ type, position_x, position_y, width, height, data: stripRuntimeFields(data) },
+        ...{ type, position_x, position_y, width, height, data: settingsOf(data) },
         ...(created.length && { created_node_indexes: created }),
       };
     }),

@@ -1,7 +1,7 @@
 // The file in which projects travel: settings, nodes and edges, but no ids, files or results.
 
-import { type ByNodeType, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
-import { entryOf, isRecord, listOf, membersOf, textOf } from '#common/loose';
+import { getDefaultNodeData, getIdleResults, settingsOf } from '#common/canvasNodeTypes';
+import { isRecord, listOf, membersOf, textOf } from '#common/loose';
 import type { CanvasNode, NodeData } from '#common/records/canvas';
 
 export const CANVAS_EXPORT_SCHEMA_VERSION = 1;
@@ -33,55 +33,23 @@ export interface CanvasExportFile {
   projects: ExportedProject[];
 }
 
-const RUNTIME_DATA_FIELDS = [
-  ...['image_path', 'image_data', 'result_path', 'result_url'],
-  ...['result', 'outputContent', 'plan_json'],
-  ...['status', 'error', 'ref_image_count', 'locked', 'generation_id', 'created_node_ids', 'created_edge_ids'],
-  ...['nodeId', 'projectId'],
-];
-
-/** Whatever a node's type: with these, a shared file could name any file of this computer and have it sent to a model. */
-const FOREIGN_FIELDS = [...RUNTIME_DATA_FIELDS, 'matting_task_id', 'video_path', 'video_url', 'cover_url', 'frames'];
-
-/** What an imported node starts with as a new one does */
-const FRESH_KEYS: ByNodeType<(keyof NodeData)[]> = {
-  aiText: ['result', 'status'],
-  quickOrchestrator: ['outputContent', 'plan_json', 'created_node_ids', 'created_edge_ids', 'status', 'error'],
-  text2img: ['status', 'generation_id', 'result_path'],
-  img2img: ['status', 'generation_id', 'result_path'],
-  imageResult: ['generation_id', 'result_path', 'result_url'],
-  refImage: ['image_data', 'image_path'],
-  reverse: ['result', 'status', 'error'],
-  imageRecognition: ['result', 'status', 'error'],
-  videoReverse: ['result', 'status', 'error'],
-  aiVideo: ['status', 'progress', 'error', 'cloud_task_id', 'video_url', 'cover_url', 'result_path'],
-  videoInput: ['video_path'],
-  videoFrames: ['frames', 'status', 'error'],
-  storyboard: ['shots', 'status', 'error'],
-  createCharacter: ['result_path', 'character_id', 'status', 'error'],
-  characterRef: ['character_id', 'character_name', 'image_path'],
-};
-
-export function stripRuntimeFields(data: NodeData): NodeData {
-  return withoutKeys(data, RUNTIME_DATA_FIELDS);
-}
-
 /** A setting of another kind than a new node's would keep the card from showing, and so from being deleted. */
-function usableSettings(data: unknown, defaults: NodeData): NodeData {
-  const given = membersOf(data);
-  const odd = Object.entries(defaults).flatMap(([key, usual]) => (typeof given[key] === typeof usual ? [] : key));
-  const settings = withoutKeys(given, [...FOREIGN_FIELDS, ...odd]);
+function usableSettings(type: string, data: unknown): NodeData {
+  const defaults: Record<string, unknown> = { ...getDefaultNodeData(type) };
+  const isUsable = (key: string, value: unknown) => !(key in defaults) || typeof value === typeof defaults[key];
+  const given = Object.entries(settingsOf(membersOf(data)));
+  const settings: NodeData = Object.fromEntries(given.filter(([key, value]) => isUsable(key, value)));
   if (!defaults.rows) return settings;
-  const rows = listOf(given.rows).filter(isRecord);
+  const rows = listOf(settings.rows).filter(isRecord);
   return { ...settings, rows: rows.map(({ id, text }) => ({ id: textOf(id), text: textOf(text) })) };
 }
 
-/** The data of an imported node: its settings, idle, and without results, tasks or files of where it came from. */
+/**
+ * The data of an imported node: its settings, idle, and without results, tasks or files of where it came from. With
+ * those, a shared file could name any file of this computer and have it sent to a model.
+ */
 export function freshRuntimeFields(type: string, data: unknown): NodeData {
-  if (type === 'videoResult') return {};
-  const defaults = getDefaultNodeData(type);
-  const fresh = (entryOf(FRESH_KEYS, type) ?? []).map((key) => [key, defaults[key]]);
-  return { ...usableSettings(data, defaults), ...Object.fromEntries(fresh) };
+  return { ...usableSettings(type, data), ...getIdleResults(type) };
 }
 
 /** What is wrong with the file's structure, if anything */

@@ -1,43 +1,13 @@
 // Copies what the user set up in a project, and nothing that its runs made. The copy shares no file with its original.
-import { type ByNodeType, getDefaultNodeData, withoutKeys } from '#common/canvasNodeTypes';
+import { type ByNodeType, getDefaultNodeData, getNodeTypeDef, settingsOf, withoutKeys } from '#common/canvasNodeTypes';
 import { entryOf, listOf } from '#common/loose';
 import type { CanvasNode, ClonedCharacter, NodeData } from '#common/records/canvas';
 import { readCanvasImage, STORED_FILES } from './canvasImages';
-
-const PICTURE = ['model_provider_id', 'model_id', 'size', 'tier_id', 'quality'] as const;
-const VISION = ['vision_provider_id', 'vision_model_id'] as const;
-
-/** The settings of each type. All else starts as in a new node. */
-const CARRIED_KEYS: ByNodeType<readonly (keyof NodeData)[]> = {
-  textInput: ['text'],
-  aiText: ['text'],
-  quickOrchestrator: [
-    ...(['mode', 'count', 'main_count', 'size', 'main_size', 'detail_size', 'tier_id', 'quality'] as const),
-    ...(['require_reference', 'detail_consistency_enabled'] as const),
-  ],
-  text2img: PICTURE,
-  img2img: PICTURE,
-  refImage: [],
-  imageResult: [],
-  promptSlice: [],
-  reverse: [...VISION, 'style_preset', 'output_lang', 'custom_prompt'],
-  imageRecognition: VISION,
-  matting: ['matting_source', 'matting_provider_id'],
-  aiVideo: ['model_id', 'mode', 'duration_seconds', 'resolution', 'aspect_ratio', 'prompt', 'sku_key'],
-  videoResult: [],
-  videoInput: [],
-  videoFrames: ['mode', 'count', 'intervalSec'],
-  videoReverse: [...VISION, 'mode', 'output_lang', 'frameLimit'],
-  storyboard: ['mode', 'text'],
-  createCharacter: ['name', 'description'],
-  characterRef: [],
-};
 
 /** Settings that are more than "the source's value, or else the default" */
 const SPECIAL: ByNodeType<(data: NodeData, characters: ClonedCharacter[]) => NodeData> = {
   aiText: ({ system_prompt }) => (system_prompt === undefined ? {} : { system_prompt }),
   quickOrchestrator: (data) => ({ instruction: data.instruction || '', detail_count: data.detail_count ?? 3 }),
-  img2img: (data) => ({ prompt: data.prompt || '' }),
   promptSlice: ({ rows }) => ({ rows: (rows || []).map(({ id, text }) => ({ id, text: text || '' })) }),
   characterRef({ character_id, character_name = '' }, characters) {
     const cloned = characters.find(({ old_id }) => old_id === character_id);
@@ -46,10 +16,9 @@ const SPECIAL: ByNodeType<(data: NodeData, characters: ClonedCharacter[]) => Nod
 };
 
 function cleanNodeData({ type, data }: CanvasNode, characters: ClonedCharacter[]): NodeData {
-  const keys = entryOf(CARRIED_KEYS, type);
-  if (!keys) return withoutKeys(data, ['status', 'error']);
-  const carried = Object.fromEntries(keys.filter((key) => data[key]).map((key) => [key, data[key]]));
-  return { ...getDefaultNodeData(type), ...carried, ...entryOf(SPECIAL, type)?.(data, characters) };
+  if (!getNodeTypeDef(type)) return withoutKeys(data, ['status', 'error']);
+  const chosen = Object.fromEntries(Object.entries(settingsOf(data)).filter(([, value]) => value));
+  return { ...getDefaultNodeData(type), ...chosen, ...entryOf(SPECIAL, type)?.(data, characters) };
 }
 
 async function copyReferenceImage({ image_data, image_path }: NodeData, copy: CanvasNode) {
