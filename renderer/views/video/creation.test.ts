@@ -49,6 +49,7 @@ beforeEach(() => {
     syncTasks: (inputs: VideoTaskSyncInput[]) => inputs.map(sync),
     getDeletedIds: () => deletedIds,
     get: (id: string) => ({ id }),
+    prepareReference: (picture: Uint8Array) => picture,
   };
   const invoke = async (name: keyof typeof operations, argument: never) => operations[name](argument);
   vi.stubGlobal('api', { videoGen: { invoke, onUpdated: () => () => {}, onDeleted: () => () => {} } });
@@ -81,7 +82,10 @@ async function answer(part: string, body: unknown, { place = 0, status = 200 } =
   return question.body;
 }
 
-const answerUpload = (id: string) => answer('reference-assets', { asset: { id, url: `https://cloud/${id}` } });
+async function answerUpload(id: string) {
+  await vi.waitUntil(() => questions('reference-assets').length, { interval: 1 }); // a file is read first
+  return answer('reference-assets', { asset: { id, url: `https://cloud/${id}` } });
+}
 const mirroredStates = () => mirrored.map(({ task }) => `${task.id} ${task.status}`);
 
 describe('the form', () => {
