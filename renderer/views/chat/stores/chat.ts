@@ -44,15 +44,15 @@ export const useChatStore = defineStore('chat', () => {
   const currentBotId = ref<string>();
   const drafts = reactive(new Map<string, ChatDraft>());
 
-  const streamingConvIds = shallowReactive(new Set<string>());
-  const activeRequestIds = new Map<string, string>();
+  /** By conversation, while it streams */
+  const activeRequestIds = shallowReactive(new Map<string, string>());
   const canceledRequestIds = shallowReactive(new Set<string>());
   /** The latest send of each conversation, until its stored messages have been shown */
   const sends = new Map<string, Send>();
   /** Stored replies as they ended on screen, with what only the page knows of them, by their ids */
   const endedReplies = new Map<string, ShownMessage>();
 
-  const isConversationStreaming = (id: string) => streamingConvIds.has(id);
+  const isConversationStreaming = (id: string) => activeRequestIds.has(id);
   const isRequestCanceled = (id?: string) => Boolean(id) && canceledRequestIds.has(id as string);
   const streaming = computed(() => isConversationStreaming(currentConversationId.value ?? ''));
   const currentConversation = computed(() => conversations.value.find(({ id }) => id === currentConversationId.value));
@@ -181,7 +181,6 @@ export const useChatStore = defineStore('chat', () => {
     if (replaced) canceledRequestIds.add(replaced);
     approvals.withdraw(conversationId);
     activeRequestIds.set(conversationId, requestId);
-    streamingConvIds.add(conversationId);
     sends.set(conversationId, send);
     messages.value = [...messages.value, send.question, send.reply];
 
@@ -220,10 +219,7 @@ export const useChatStore = defineStore('chat', () => {
       const isShown = conversationId === currentConversationId.value;
       if (isShown && !refusal) await (replaced ? loadMessages(conversationId) : loadTurn(send));
     } finally {
-      if (isLatest()) {
-        activeRequestIds.delete(conversationId);
-        streamingConvIds.delete(conversationId);
-      }
+      if (isLatest()) activeRequestIds.delete(conversationId);
     }
   }
 
@@ -237,7 +233,7 @@ export const useChatStore = defineStore('chat', () => {
   }
 
   onLoginEnd(() => {
-    for (const id of streamingConvIds) void cancel(id);
+    for (const id of activeRequestIds.keys()) void cancel(id);
   });
 
   function appendMessage({ conversationId, requestId, message }: AppendedChatMessage) {
