@@ -7,6 +7,7 @@ import { cloudClient } from '#shell/cloud/endpoints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { isRunning } from '../labels';
 import { useTaskRecords } from './taskRecords';
+import { polledTasks } from './unfinished';
 
 const POLL_MS = 3000;
 
@@ -92,13 +93,17 @@ export function useVideoTasks() {
     cancelError.value = '';
     if (!id) return;
     let isAsking = false;
+    polledTasks.add(id);
     const timer = setInterval(async () => {
       if (isAsking) return; // unanswered questions would soon hold all connections that the browser opens to the cloud
       isAsking = true;
       await refresh(id);
       isAsking = false;
     }, POLL_MS);
-    onCleanup(() => clearInterval(timer));
+    onCleanup(() => {
+      clearInterval(timer);
+      polledTasks.delete(id);
+    });
   });
 
   const { records, errors, savingIds, save } = mirror;

@@ -4,7 +4,7 @@ import type { VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { startCloudLogin } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { json, openTestPage } from '#shell/testing';
-import { followUnfinishedTasks } from './unfinished';
+import { followUnfinishedTasks, polledTasks } from './unfinished';
 
 test('unfinished tasks are refreshed every 10 s, and one that the cloud does not know rests until the next sign-in', async () => {
   vi.useFakeTimers();
@@ -45,6 +45,9 @@ test('unfinished tasks are refreshed every 10 s, and one that the cloud does not
 
   statuses.made = 'running';
   unfinished.add('made');
+  polledTasks.add('made');
+  expect(await refreshedIn(10_000)).toEqual([]);
+  polledTasks.clear();
   expect(await refreshedIn(10_000)).toEqual(['made']);
 
   account.logout();

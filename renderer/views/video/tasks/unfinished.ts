@@ -7,6 +7,9 @@ import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { keepAsking } from '#shell/stores/keepAsking';
 import { buildSyncPayload } from './syncInput';
 
+/** Those that a page or a canvas asks about itself */
+export const polledTasks = new Set<string>();
+
 /** By task, the last login that the cloud knew no such task of. It may be another account's, so the next one asks again. */
 const unknownTo = new Map<string, number>();
 
@@ -23,7 +26,7 @@ async function refresh(id: string, login: number) {
 async function refreshUnfinished() {
   const login = currentLogin();
   for (const id of await api.videoGen.invoke('getUnfinishedIds')) {
-    if (login === currentLogin() && unknownTo.get(id) !== login) await refresh(id, login);
+    if (login === currentLogin() && unknownTo.get(id) !== login && !polledTasks.has(id)) await refresh(id, login);
   }
 }
 

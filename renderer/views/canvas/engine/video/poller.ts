@@ -3,6 +3,7 @@
 import type { CloudVideoTask } from '#common/cloud/video';
 import { oneAtATime } from '#common/queues';
 import { CloudRefusal } from '#shell/cloud/request';
+import { polledTasks } from '#views/video/tasks/unfinished';
 
 const POLL_INTERVAL_MS = 6000;
 
@@ -36,7 +37,9 @@ export function createVideoPoller({ refresh, wait, untilSignedIn }: PollerSettin
   async function update(taskId: string) {
     await untilSignedIn();
     const report = followers.has(taskId) && (await ask(taskId));
-    if (report && !(await followers.get(taskId)?.(report))) followers.delete(taskId);
+    if (!report || (await followers.get(taskId)?.(report))) return;
+    followers.delete(taskId);
+    polledTasks.delete(taskId);
   }
 
   /** Behind the refreshes that are on their way. One that fails is made up for by the next tick. */
@@ -58,6 +61,7 @@ export function createVideoPoller({ refresh, wait, untilSignedIn }: PollerSettin
   /** A task that is followed already gets this follower instead of its earlier one. */
   function register(taskId: string, follower: Follower) {
     followers.set(taskId, follower);
+    polledTasks.add(taskId);
     if (!isTicking) void tick();
   }
 
