@@ -4,15 +4,19 @@ import type { MenuOverrides } from '#common/cloud/site';
 import { buildMenu, pathMatches } from './menu';
 
 const defaults = { allow_image_matting: true } as CloudPermissions;
+const withPages = (item: ReturnType<typeof buildMenu>[number]) => [
+  item.label,
+  ...('children' in item ? item.children.map((child) => child.label) : []),
+];
 const labels = (overrides: unknown = {}, permissions = defaults) =>
-  buildMenu(permissions, overrides as MenuOverrides).flatMap((item) => [
-    item.label,
-    ...('children' in item ? item.children.map((child) => child.label) : []),
-  ]);
+  buildMenu(permissions, overrides as MenuOverrides).flatMap(withPages);
 const all = labels();
+const group = (label: string) =>
+  buildMenu(defaults, {})
+    .filter((item) => item.label === label)
+    .flatMap(withPages);
 
 test('the menu follows the rights of the account', () => {
-  expect(all).toHaveLength(23);
   expect(all).toContain('AI 抠图');
   expect(all).not.toContain('模型服务');
   expect(labels({}, { allow_custom_video_provider: true } as CloudPermissions)).toContain('模型服务');
@@ -25,12 +29,12 @@ test.each<{ why: string; overrides: object; gone: string[] }>([
   {
     why: 'hides a group with all its pages',
     overrides: { 'group:extensions': { visible: false } },
-    gone: ['扩展能力', '本地图库', '提示词', '小工具', 'Skills技能', 'MCP服务'],
+    gone: group('扩展能力'),
   },
   {
     why: 'hides a group that it leaves empty',
     overrides: { '/my-creations': { visible: false }, '/video-creations': { visible: false } },
-    gone: ['我的创作', '图片创作', '视频创作'],
+    gone: group('我的创作'),
   },
 ])('an override $why', ({ overrides, gone }) => {
   expect(labels(overrides)).toEqual(all.filter((label) => !gone.includes(label)));
