@@ -14,7 +14,9 @@ import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
+export { getDataDir } from './core/installation/dataDir';
 export { getWindowCloseBehavior } from './core/store/closeBehavior';
+export { setDatabaseAside, tellsOfDamage } from './core/store/database';
 export { serveRelay } from './files/relay';
 export { serveStoredFile } from './files/storedFile';
 export { operations } from './operations';
