@@ -5,7 +5,7 @@ import { mkdirSync, rmSync, truncateSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { connect, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
 // The browser's start waits for the lock, and `import` takes twice as long with this package.
@@ -32,7 +32,6 @@ function socketPath(folder: string): string {
 
 /** Answers nothing when another process holds the lock. After a relaunch the one before may still be ending. */
 export async function takeLock(folder: string, waitMs = 0): Promise<InstanceLock | undefined> {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, 'lock');
   const until = Date.now() + waitMs;
   for (;;) {
@@ -47,6 +46,7 @@ export async function takeLock(folder: string, waitMs = 0): Promise<InstanceLock
 function lockFile(path: string): (() => void) | undefined {
   let file: import('better-sqlite3').Database | undefined;
   try {
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     file = new Database(path, { timeout: 0 });
     file.exec('BEGIN EXCLUSIVE');
     return () => file?.close();
