@@ -107,13 +107,18 @@ test('a file that is no database fails with its cause, and opens once it is mend
 });
 
 test('a damaged file is put aside with its log, and an empty store begins', async () => {
-  getDatabase().pragma('wal_autocheckpoint = 0');
+  getDatabase();
   closeDatabase();
   setSetting('newest', '1');
-  const [damaged, log] = [Buffer.alloc(9999, 'x'), readFileSync(`${file}-wal`)];
-  closeDatabase();
-  writeFileSync(file, damaged);
-  writeFileSync(`${file}-wal`, log);
+  const [sound, log, damaged] = [readFileSync(file), readFileSync(`${file}-wal`), Buffer.alloc(9999, 'x')];
+  function endByKill(content: Buffer) {
+    closeDatabase();
+    writeFileSync(file, content);
+    writeFileSync(`${file}-wal`, log);
+  }
+  endByKill(sound);
+  expect(getSetting('newest')).toBe('1');
+  endByKill(damaged);
   let failure: unknown;
   try {
     getDatabase();
