@@ -93,6 +93,7 @@ export interface PageApi {
     get: Member<'dataDir', 'get'>;
     isFirstLaunch: Member<'dataDir', 'isFirstLaunch'>;
     isActivated: Member<'dataDir', 'isActivated'>;
+    missing: Member<'dataDir', 'missing'>;
     init: Member<'dataDir', 'init'>;
     set: Member<'dataDir', 'set'>;
     pick: Member<'dataDir', 'pick'>;

@@ -1,7 +1,7 @@
 // Finds the Chromium-family browsers of this machine and starts one that can be steered.
 
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -59,6 +59,14 @@ function isProgram(path: string): boolean {
   }
 }
 
+/** Only writing tells, and a browser that cannot write here ends without a word. */
+function tryWriting(profile: string) {
+  mkdirSync(join(profile, 'Default'), { recursive: true });
+  const probe = join(profile, 'writable');
+  writeFileSync(probe, '');
+  rmSync(probe);
+}
+
 /**
  * The browser would offer to save passwords outside the protected storage, and ask its maker about each one that is
  * entered, keys of model services too.
@@ -68,7 +76,6 @@ function prepareProfile(profile: string) {
   const held = existsSync(preferences) ? (parseRecord(readFileSync(preferences, 'utf8')) ?? {}) : {};
   const heldProfile = membersOf(held.profile);
   if (heldProfile.password_manager_leak_detection === false) return;
-  mkdirSync(join(profile, 'Default'), { recursive: true });
   const settings = {
     ...held,
     credentials_enable_service: false,
@@ -125,10 +132,15 @@ async function start(program: string, profile: string, args: string[]): Promise<
 
 /** Starts the first browser that can be steered. */
 export async function startBrowser(profile: string, args: string[]): Promise<RunningBrowser> {
+  try {
+    tryWriting(profile);
+    prepareProfile(profile);
+  } catch (error) {
+    throw new Error(`浏览器的配置目录 ${profile} 无法写入：${messageOf(error)}`, { cause: error });
+  }
   const tried: string[] = [];
   for (const program of findBrowsers()) {
     try {
-      prepareProfile(profile);
       return await start(program, profile, args);
     } catch (error) {
       tried.push(`${program}（${messageOf(error)}）`);

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -32,6 +32,19 @@ test('a second start reaches the first, and folders whose names only differ late
   expect(await askRunning(folder, 'show')).toBeUndefined();
   (await takeLock(folder))?.release();
   second?.release();
+});
+
+test('a damaged lock is emptied in place, and what else stops a start is named', async () => {
+  const folder = newFolder();
+  const path = join(folder, 'lock');
+  writeFileSync(path, 'not a database'.repeat(99));
+  const { ino } = statSync(path);
+  const locks = [await takeLock(folder), await takeLock(folder)];
+  expect([...locks.map(Boolean), statSync(path).ino]).toEqual([true, false, ino]);
+  locks[0]?.release();
+  rmSync(path);
+  mkdirSync(path);
+  await expect(takeLock(folder)).rejects.toThrow(path);
 });
 
 test('of many starts at the same moment one wins', async () => {

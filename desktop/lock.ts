@@ -1,11 +1,11 @@
 // One application per user-data folder. The system frees the lock with the process that held it, however it ended;
 // a local socket beside it carries what a second start wants of the first.
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, truncateSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { connect, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
 // The browser's start waits for the lock, and `import` takes twice as long with this package.
@@ -32,19 +32,32 @@ function socketPath(folder: string): string {
 
 /** Answers nothing when another process holds the lock. After a relaunch the one before may still be ending. */
 export async function takeLock(folder: string, waitMs = 0): Promise<InstanceLock | undefined> {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const path = join(folder, 'lock');
   const until = Date.now() + waitMs;
   for (;;) {
-    const file = new Database(join(folder, 'lock'), { timeout: 0 });
-    try {
-      file.exec('BEGIN EXCLUSIVE');
-      return holdLock(folder, () => file.close());
-    } catch (error) {
-      file.close();
-      if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
-    }
+    const free = lockFile(path);
+    if (free) return holdLock(folder, free);
     if (Date.now() >= until) return;
     await pause(50);
+  }
+}
+
+/** Answers what frees the lock again, or nothing while another process holds it. */
+function lockFile(path: string): (() => void) | undefined {
+  let file: import('better-sqlite3').Database | undefined;
+  try {
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    file = new Database(path, { timeout: 0 });
+    file.exec('BEGIN EXCLUSIVE');
+    return () => file?.close();
+  } catch (error) {
+    file?.close();
+    const { code, message } = error as Error & { code?: string };
+    if (code === 'SQLITE_BUSY') return;
+    if (code !== 'SQLITE_NOTADB' && code !== 'SQLITE_CORRUPT')
+      throw new Error(`无法使用 ${path}：${message}`, { cause: error });
+    truncateSync(path); // it only ever holds the lock; in its place a new file could be locked beside the old one
+    return lockFile(path);
   }
 }
 
@@ -67,6 +80,7 @@ function holdLock(folder: string, free: () => void): InstanceLock {
     if (answer) serve(socket);
     else waiting.push(socket); // asked while we are still starting
   });
+  server.on('error', (error) => console.error('Other starts cannot be heard:', error.message));
   server.listen(path).unref();
   return {
     serve(run) {

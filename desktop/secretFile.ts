@@ -1,10 +1,12 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { parseRecord } from '#common/loose';
 
 const CIPHER = 'aes-256-gcm';
 const VECTOR_BYTES = 12;
 const TAG_BYTES = 16;
+const KEY_BYTES = 32;
 
 /** Keeps named texts in an encrypted file, with the key in a second one; both can be read by this user alone. */
 export function createSecretFile(folder: string) {
@@ -18,19 +20,16 @@ export function createSecretFile(folder: string) {
   }
 
   function readKey(): Uint8Array {
-    try {
-      return readFileSync(keyFile);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-      const key = randomBytes(32);
-      write(keyFile, key);
-      return key;
-    }
+    const kept = existsSync(keyFile) ? readFileSync(keyFile) : undefined;
+    if (kept?.length === KEY_BYTES) return kept;
+    const key = randomBytes(KEY_BYTES);
+    write(keyFile, key);
+    return key;
   }
 
-  function readAll(): Record<string, string> {
+  function readAll(): Record<string, unknown> {
     try {
-      return JSON.parse(readFileSync(file, 'utf8'));
+      return parseRecord(readFileSync(file, 'utf8')) ?? {};
     } catch {
       return {};
     }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
@@ -43,6 +43,18 @@ test('a secret in the file can be read after a restart, by this user alone, and 
   expect(await createSecretStore(options).get('cloud_token')).toBeNull();
   expect(await createSecretStore(options).get('login_saved_password')).toBe('p');
   expect(keyring.entries.size).toBe(0);
+});
+
+test('damaged files cost the secrets in them, and take new ones', async () => {
+  const store = createSecretStore({ folder, userData: '/data', useFile: true });
+  for (const content of ['null', '[', '']) {
+    await store.set('token', '1');
+    writeFileSync(join(folder, 'secrets.json'), content);
+    expect(await store.get('token')).toBeNull();
+    writeFileSync(join(folder, 'secrets.key'), content);
+    await store.set('token', '2');
+    expect(await store.get('token')).toBe('2');
+  }
 });
 
 test('the keyring keeps the secrets of two installations apart', async () => {

@@ -16,7 +16,9 @@ import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
 export { trustSystemCertificates } from './core/certificates';
+export { getDataDir } from './core/installation/dataDir';
 export { getWindowCloseBehavior } from './core/store/closeBehavior';
+export { setDatabaseAside, tellsOfDamage } from './core/store/database';
 export { serveRelay } from './files/relay';
 export { serveStoredFile } from './files/storedFile';
 export { operations } from './operations';

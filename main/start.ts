@@ -1,11 +1,12 @@
 // The entry point of the back end: the order of start and quit.
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { WINDOW_HOST } from '#bridge/back/access';
 import { createPageFiles, sendBridgeScript } from '#bridge/back/pages';
 import { type Route, type Server, startServer, WAITING_PATH } from '#bridge/back/server';
-import { sendStartFailure } from '#bridge/back/startFailure';
+import { type StartFailure, sendStartFailure } from '#bridge/back/startFailure';
+import { messageOf } from '#common/errors';
 import { toServerUrl } from '#common/localFile';
 import { HELD_FILES, LOGIN_SECRET } from '#common/protocol/boot';
 import { type AskingWindow, withWindow } from '#common/protocol/operations';
@@ -19,6 +20,7 @@ import { provideDesktop } from './core/desktop';
 import { passGate } from './core/gate';
 import { applicationRoot, applicationVersion } from './core/installation/application';
 import { isPackaged, readEnvironment } from './core/installation/environment';
+import { tellFullDrive } from './core/installation/fullDrive';
 import { createAppIcon } from './core/installation/icon';
 import { getRuntimeConfig, loadRuntimeConfig } from './core/installation/runtimeConfig';
 import { getDesktopDir, getUserDataDir } from './core/installation/userData';
@@ -49,7 +51,7 @@ let lock: InstanceLock;
 let server: Server;
 let window: ApplicationWindow | undefined;
 let services: typeof import('./services') | undefined;
-let startFailure: string | undefined;
+let startFailure: StartFailure | undefined;
 let isQuitting = false;
 let tellTried = () => {};
 /** Settles with the first attempt to start the services: a tab that stayed open over a relaunch asks for its page earlier. */
@@ -63,10 +65,23 @@ async function tryToStartServices() {
     await services.startServices();
     startFailure = undefined;
   } catch (error) {
-    startFailure = error instanceof Error ? error.message : String(error);
-    console.error(startFailure);
+    const { reason, isDriveFull } = explain(error);
+    startFailure = { reason, offersEmptyStore: !isDriveFull && Boolean(services?.tellsOfDamage(error)) };
   }
   tellTried();
+}
+
+/** On a full drive everything fails with a reason of its own, and none names the drive. */
+function explain(error: unknown) {
+  const reason = messageOf(error);
+  console.error(reason);
+  try {
+    const fullDrive = tellFullDrive([getDesktopDir(), services?.getDataDir() ?? getUserDataDir()]);
+    if (fullDrive) console.error(fullDrive);
+    return { reason: fullDrive ?? reason, isDriveFull: Boolean(fullDrive) };
+  } catch {
+    return { reason, isDriveFull: false }; // no directory is known: that is the failure itself
+  }
 }
 
 async function quit(relaunch?: Resumed) {
@@ -131,19 +146,31 @@ async function answerOtherStart(command: Command): Promise<string> {
   return '应用已在运行，已切换到它的窗口。';
 }
 
-/** The port of the last run: a browser tab keeps its origin, and what pages stored there, as long as it is free. */
-function preferredPort(folder: string): number {
-  const file = join(folder, 'port');
-  return existsSync(file) ? Number(readFileSync(file, 'utf8')) || 0 : 0;
+/** A small text that an earlier start has kept; "" when there is none that can be read. */
+function recall(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/** For what the next start can make anew: it must not stop this one. */
+function keep(file: string, text: string) {
+  try {
+    writeFileSync(file, text);
+  } catch (error) {
+    console.warn(messageOf(error));
+  }
 }
 
 /** Cookies ignore ports, so a tab's cookie needs a host name that no other program on this machine uses. */
 function tabHostName(folder: string): string {
   const file = join(folder, 'tab-host');
-  const kept = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  const kept = recall(file);
   if (/^[\w-]+\.localhost$/.test(kept)) return kept;
   const made = `${crypto.randomUUID()}.localhost`;
-  writeFileSync(file, made);
+  keep(file, made);
   return made;
 }
 
@@ -173,7 +200,8 @@ async function start() {
   const instance = crypto.randomUUID();
   let sendPage = createPageFiles(pages);
   server = await startServer({
-    preferredPort: preferredPort(folder),
+    // A browser tab keeps its origin, and what pages stored there, as long as the port of the last run is free.
+    preferredPort: Number(recall(join(folder, 'port'))) || 0,
     tabHostName: tabHostName(folder),
     tabSecret: resumed?.tabSecret,
     instance,
@@ -201,6 +229,11 @@ async function start() {
         await tryToStartServices();
         response.writeHead(303, { Location: '/' }).end();
       }),
+      '/start/anew': onFailedStart(async (_request, response) => {
+        if (startFailure?.offersEmptyStore) services?.setDatabaseAside();
+        await tryToStartServices();
+        response.writeHead(303, { Location: '/' }).end();
+      }),
       '/start/quit': onFailedStart((_request, response) => {
         response.end();
         void quit();
@@ -216,7 +249,7 @@ async function start() {
     const { createLivePages } = await import('#bridge/back/livePages');
     sendPage = await createLivePages(applicationRoot(), server.http);
   }
-  writeFileSync(join(folder, 'port'), String(server.port));
+  keep(join(folder, 'port'), String(server.port));
 
   if (hasWindow) {
     const profile = join(folder, 'browser');
@@ -256,8 +289,7 @@ async function start() {
 process.on('unhandledRejection', (error) => console.error('Nobody has handled:', error));
 
 start().catch(async (error) => {
-  const reason = error instanceof Error ? error.message : String(error);
-  console.error(reason);
+  const { reason } = explain(error);
   if (!onlyQuits) await showErrorBox(getRuntimeConfig().appName, reason); // a setup program says it in its own box
   process.exit(1);
 });

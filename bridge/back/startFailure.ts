@@ -19,12 +19,20 @@ const STYLE = `
   button:first-child:hover { background: #c2491e; }
   button:focus-visible { outline: 2px solid #f27638; outline-offset: 2px; }`;
 
-export function sendStartFailure(response: ServerResponse, appName: string, reason: string) {
+export interface StartFailure {
+  reason: string;
+  /** Whether the store is damaged, so that the user may begin an empty one beside it */
+  offersEmptyStore: boolean;
+}
+
+const EMPTY_STORE = `<p>也可以用一个空的数据库启动：损坏的文件会改名保留在原处，启动后可以在「设置」→「数据备份」中恢复备份。</p>`;
+
+export function sendStartFailure(response: ServerResponse, appName: string, failure: StartFailure) {
   const name = escapeHtml(appName);
   response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' });
   response.end(`<!doctype html>
 <html lang="zh-CN"><head><meta charset="utf-8"><title>${name}</title><link rel="icon" href="/icon.png"><style>${STYLE}</style></head>
-<body><main><h1>${name} 无法启动</h1><p>${escapeHtml(reason)}</p>
-<form method="post"><button formaction="/start/retry" autofocus>重试</button><button formaction="/start/quit">退出</button></form>
+<body><main><h1>${name} 无法启动</h1><p>${escapeHtml(failure.reason)}</p>${failure.offersEmptyStore ? EMPTY_STORE : ''}
+<form method="post"><button formaction="/start/retry" autofocus>重试</button>${failure.offersEmptyStore ? '<button formaction="/start/anew">用空数据库启动</button>' : ''}<button formaction="/start/quit">退出</button></form>
 </main></body></html>`);
 }

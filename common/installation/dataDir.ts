@@ -5,3 +5,11 @@ export interface DataDirResult {
   /** Whether the accepted directory comes into use at the next start. */
   needsRelaunch?: boolean;
 }
+
+/** Data that a start expected and did not find */
+export interface MissingData {
+  what: 'directory' | 'database';
+  path: string;
+  /** The directory into which new work goes */
+  usedInstead: string;
+}

@@ -78,6 +78,34 @@ test('a start that cannot go on says why, and tried again it first takes back a 
   await application.stop();
 });
 
+test('beside a damaged store an empty one can begin; without the data directory the start says where work goes', async () => {
+  const userData = newUserData();
+  writeFileSync(join(userData, 'trellisk.db'), 'damaged'.repeat(999));
+  const damaged = startApplication({ userData });
+  const failure = await damaged.page();
+  expect(await failure.innerText('main')).toContain('「数据备份」');
+  await failure.click('text=用空数据库启动');
+  await failure.getByRole('button', { name: '登录' }).waitFor();
+  expect(await failure.getByRole('dialog').count()).toBe(0);
+  await damaged.stop();
+
+  const drive = join(userData, '..', '移动硬盘');
+  writeFileSync(join(userData, 'data-path.json'), JSON.stringify({ dataDir: drive }));
+  const application = startApplication({ userData });
+  const page = await application.page();
+  const dialog = page.getByRole('dialog', { name: '找不到数据目录' });
+  expect(await dialog.innerText()).toMatch(new RegExp(`${drive}[^]*${userData}`));
+  mkdirSync(drive);
+  writeFileSync(join(drive, '.trellisk-data'), '');
+  const disconnected = new Promise((resolve) => page.context().browser()?.on('disconnected', resolve));
+  await dialog.getByRole('button', { name: '重新启动' }).click();
+  await disconnected;
+  const restarted = await application.page();
+  expect(await restarted.evaluate(() => api.dataDir.get())).toBe(drive);
+  await startApplication({ userData, args: ['--quit'] }).ended;
+  await application.stop();
+});
+
 test('without a browser the start ends with a sentence that says what to install, on the console and in a dialog', async () => {
   const userData = newUserData();
   const shown = join(userData, 'shown.txt');

@@ -21,7 +21,15 @@ test('a full archive holds the manifest first, then the data without what is mad
   const { backup, window, dataDir, backupDir, events } = await startInstallation();
   const otherDisk = newFolder();
   writeFiles(otherDisk, { '猫.png': 'cat' });
-  const leftOut = ['device-id.txt', 'data-path.json', 'tmp/a', '.thumb-cache/a', 'node_modules/a', '..\\notes.md'];
+  const leftOut = [
+    'device-id.txt',
+    'data-path.json',
+    'tmp/a',
+    '.thumb-cache/a',
+    'node_modules/a',
+    'trellisk-damaged-1.db',
+    '..\\notes.md',
+  ];
   const deeper = ['skills/x.DB-WAL', 'skills/a.md.0123abcd.tmp'];
   writeFiles(dataDir, Object.fromEntries([...leftOut, ...deeper, 'skills/tmp/说明.md'].map((path) => [path, 'x'])));
   symlinkSync(otherDisk, join(dataDir, 'images'));

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { BackupType } from '#common/installation/backup';
 import { inBatches } from '#main/core/batches';
 import { isBesideName } from '#main/core/files';
-import { DATABASE_FILE, INSTALLATION_FILES } from '#main/core/installation/dataDir';
+import { DATABASE_FILE, INSTALLATION_FILES, isDamagedDatabase } from '#main/core/installation/dataDir';
 import { isPathUnder } from '#main/core/paths';
 import { FILES_AT_ONCE } from './chunks';
 import { BACKUP_DIR, RESTORE_DIR } from './folders';
@@ -25,13 +25,9 @@ export interface CollectedFile {
 }
 
 function isExcluded(name: string, isInRoot: boolean): boolean {
+  if (isInRoot && (EXCLUDE_ROOT_ENTRIES.includes(name) || isDamagedDatabase(name))) return true;
   const hasExcludedExt = EXCLUDE_EXTS.some((ending) => name.toLowerCase().endsWith(ending));
-  return (
-    hasExcludedExt ||
-    isBesideName(name) ||
-    DRIVE_FOLDERS.includes(name) ||
-    (isInRoot && EXCLUDE_ROOT_ENTRIES.includes(name))
-  );
+  return hasExcludedExt || isBesideName(name) || DRIVE_FOLDERS.includes(name);
 }
 
 /**

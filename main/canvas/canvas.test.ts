@@ -62,6 +62,16 @@ test('what is made in one millisecond keeps its order, and only real changes mov
   expect(canvas.listEdges(id)).toEqual([]);
 });
 
+test('a node with damaged data opens empty, and its canvas with it', () => {
+  const { id, addNode } = newProject();
+  const damaged = [addNode(), addNode()];
+  for (const [index, data] of ['{"text": "a', 'null'].entries()) {
+    getDatabase().prepare('UPDATE canvas_nodes SET data = ? WHERE id = ?').run(data, damaged[index]);
+  }
+  addNode();
+  expect(canvas.listNodes(id).map(({ data }) => data)).toEqual([{}, {}, { text: 'a' }]);
+});
+
 test('a save replaces the files of its node, and of no other', async () => {
   const { id, files } = newProject();
   const neighbour = await canvas.saveNodeImage(id, 'n1', picture('svg+xml'));

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { parseRecord } from '#common/loose';
 import type { CanvasNode, CanvasNodeInput, CanvasNodeUpdate, NodeData, NodePosition } from '#common/records/canvas';
 import { getDatabase } from '#main/core/store/database';
 import { removeReplacedFiles } from './nodeFiles';
@@ -7,7 +8,7 @@ import { touchProject } from './projects';
 type StoredNode = Omit<CanvasNode, 'data'> & { data: string };
 
 function toNode(row: StoredNode): CanvasNode {
-  return { ...row, data: JSON.parse(row.data || '{}') };
+  return { ...row, data: parseRecord(row.data) ?? {} }; // damaged data must not close the whole canvas
 }
 
 export function listNodes(projectId: string): CanvasNode[] {

@@ -4,6 +4,7 @@ import {
   initDataDir,
   isDataDirActivated,
   isFirstLaunch,
+  missingData,
   pickDataDir,
   setDataDir,
 } from './installation/dataDir';
@@ -20,6 +21,7 @@ export const dataDirOperations = {
   get: getDataDir,
   isFirstLaunch,
   isActivated: isDataDirActivated,
+  missing: missingData,
   init: initDataDir,
   set: setDataDir,
   pick: withWindow(pickDataDir),

@@ -116,6 +116,10 @@ describe('a thumbnail', () => {
     expect(await sharp(bytes).metadata()).toMatchObject({ width: 180, height: 360, format: 'jpeg' });
     expect((await sharp(bytes).stats()).channels.map(({ min }) => min)).toEqual([255, 255, 255]);
 
+    const [cached = ''] = readdirSync(join(dataDir, '.thumb-cache'));
+    writeFileSync(join(dataDir, '.thumb-cache', cached), '');
+    expect(await preloadThumbnails([path])).toEqual({ ready: 1, queued: 1, failed: 0 });
+
     await plainPicture(40, 30, 'red').toFile(path);
     utimesSync(path, new Date(), new Date(Date.now() + 5000));
     expect(await preloadThumbnails([path])).toEqual({ ready: 1, queued: 1, failed: 0 });

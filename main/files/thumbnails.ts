@@ -1,7 +1,7 @@
 // Small previews of pictures, kept in the data directory. A page never waits for one: it gets a placeholder first.
 
 import { createHash } from 'node:crypto';
-import { access, mkdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ThumbnailPreloadResult } from '#common/files';
@@ -51,8 +51,8 @@ async function cachePath(absPath: string): Promise<string | undefined> {
 async function hasThumbnail(absPath: string): Promise<boolean> {
   const cached = await cachePath(absPath);
   if (!cached) return false;
-  return access(cached).then(
-    () => true,
+  return stat(cached).then(
+    ({ size }) => size > 0, // a power cut may have emptied it
     () => false,
   );
 }

@@ -1,3 +1,5 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import type { McpTool } from '#common/records/mcpServer';
@@ -61,6 +63,13 @@ test('an agent has the function skills that are its own and enabled', async () =
   expect(await run('double', { x: 21 }, selection)).toBe(42);
   expect(await run('fails', {}, selection)).toEqual({ error: 'no' });
   expect(await run('off', {}, selection)).toEqual({ error: 'Tool off not found' });
+});
+
+test('a skills folder that cannot be used counts as empty', async () => {
+  const folder = join(workspace, 'skills');
+  writeFileSync(folder, '');
+  expect(await enabledPromptSkills([])).toEqual([]);
+  rmSync(folder);
 });
 
 test('prompt skills are offered by name, and loading one gives its instructions', async () => {

@@ -17,9 +17,12 @@ import type { ToolContext, ToolSelection } from './toolContext';
 
 type Args = Record<string, unknown>;
 
-/** What a turn may load with `use_skill`. */
+/** What a turn may load with `use_skill`. It goes on without them when their folder cannot be used. */
 export async function enabledPromptSkills(dirs: string[]): Promise<PromptSkill[]> {
-  const skills = await listPromptSkills();
+  const skills = await listPromptSkills().catch((error): PromptSkill[] => {
+    console.error('The skills cannot be read:', messageOf(error));
+    return [];
+  });
   return skills.filter(({ dirName, enabled }) => enabled && (!dirs.length || dirs.includes(dirName)));
 }
 

@@ -1,6 +1,6 @@
 // What every kind of restore does around the data that are in use.
 import { rmSync } from 'node:fs';
-import { INSTALLATION_FILES } from '#main/core/installation/dataDir';
+import { INSTALLATION_FILES, isDamagedDatabase } from '#main/core/installation/dataDir';
 import { closeDatabase, getDatabasePath } from '#main/core/store/database';
 import { rebaseStoredPaths } from '#main/core/store/storedPaths';
 import { BACKUP_DIR, RESTORE_DIR } from '../folders';
@@ -9,7 +9,7 @@ const RESTORE_PRESERVE_ROOTS = [BACKUP_DIR, RESTORE_DIR, ...INSTALLATION_FILES];
 
 /** Whether no restore may touch this entry of the data directory. Most disks take "Backups" for the same name. */
 export function isPreserved(name: string): boolean {
-  return RESTORE_PRESERVE_ROOTS.includes(name.toLowerCase());
+  return RESTORE_PRESERVE_ROOTS.includes(name.toLowerCase()) || isDamagedDatabase(name);
 }
 
 /** Takes the length of an archive's database. Without one, or with an empty one, the user would lose every record. */

@@ -54,6 +54,8 @@ async function expectAsBefore(here: Installation) {
 
 test('a full archive brings everything back and lays the rest aside; then nothing writes until the restart', async () => {
   const here = await afterBackup();
+  const damaged = { 'trellisk-damaged-1.db': '', 'trellisk-damaged-1.db-wal': 'newest work' };
+  writeFiles(here.dataDir, damaged);
   expect(await here.backup.restore(here.window, here.fileName)).toEqual({ success: true, needsRelaunch: true });
   const late = vi.fn();
   void here.passGate(late);
@@ -63,7 +65,7 @@ test('a full archive brings everything back and lays the rest aside; then nothin
 
   const previous = readdirSync(here.backupDir).filter((name) => name.startsWith('.restore-'));
   expect(previous.map((name) => readFiles(join(here.backupDir, name)))).toEqual([NOW]);
-  expect(stateOf(await here.startAgain())).toEqual(['then', THEN]);
+  expect(stateOf(await here.startAgain())).toEqual(['then', { ...THEN, ...damaged }]);
 });
 
 test('a database archive changes the database alone, and its restore prunes nothing', async () => {

@@ -37,6 +37,31 @@ test('a chosen directory is created at once, used from the next start, and the l
   const withoutDrive = await restart();
   expect(withoutDrive.getDataDir()).toBe(userData);
   expect(withoutDrive.isDataDirActivated()).toBe(false);
+  expect(withoutDrive.missingData()).toEqual({ what: 'directory', path: chosen, usedInstead: userData });
+});
+
+test.each([
+  { why: 'backups without a database', config: {}, made: ['backups'], isMissing: true },
+  { why: 'the empty place of a drive that is away', config: { dataDir: chosen }, made: [], isMissing: true },
+  { why: 'a directory just chosen', config: { dataDir: chosen }, made: ['.trellisk-data'], isMissing: false },
+  {
+    why: 'one whose data may still come over',
+    config: { dataDir: chosen, oldDataDir: userData },
+    made: ['backups'],
+    isMissing: false,
+  },
+])('$why: $isMissing', async ({ config, made, isMissing }) => {
+  const dir = 'dataDir' in config ? chosen : userData;
+  for (const name of ['', ...made]) mkdirSync(join(dir, name), { recursive: true });
+  writeFileSync(configFile, JSON.stringify(config));
+  await restart();
+  const { closeDatabase, getDatabase } = await import('../store/database');
+  const { missingData } = await import('./dataDir');
+  getDatabase();
+  closeDatabase();
+  expect(missingData()).toEqual(
+    isMissing ? { what: 'database', path: join(dir, 'trellisk.db'), usedInstead: dir } : undefined,
+  );
 });
 
 test('the first launch is over with the first choice and leaves no directory behind', async () => {

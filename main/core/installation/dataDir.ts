@@ -3,7 +3,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { messageOf } from '#common/errors';
-import type { DataDirResult } from '#common/installation/dataDir';
+import type { DataDirResult, MissingData } from '#common/installation/dataDir';
 import { isRecord } from '#common/loose';
 import type { AskingWindow } from '#common/protocol/operations';
 import { getDesktop } from '../desktop';
@@ -15,9 +15,20 @@ import { getUserDataDir, PRIVATE_FOLDER } from './userData';
 const CONFIG_FILE = 'data-path.json';
 export const DATA_DIR_MARKER = '.trellisk-data';
 export const DATABASE_FILE = 'trellisk.db';
+const DAMAGED_PREFIX = 'trellisk-damaged-';
 
 /** What belongs to the installation and not to the data, although both may share one folder. */
 export const INSTALLATION_FILES = [CONFIG_FILE, DEVICE_ID_FILE];
+
+/** The name that a damaged database gets. It ends like any other, so that SQLite finds its log beside it. */
+export function damagedDatabaseName(): string {
+  return `${DAMAGED_PREFIX}${new Date().toISOString().replace(/[:.]/g, '-')}.db`;
+}
+
+/** Whether this is a damaged database, or its log: nothing but the user removes them. */
+export function isDamagedDatabase(name: string): boolean {
+  return name.startsWith(DAMAGED_PREFIX);
+}
 
 /** The folders in which the services keep their files. */
 export const DATA_FOLDERS = [
@@ -46,6 +57,7 @@ interface DataDirConfig {
 }
 
 let current: string | undefined;
+let missing: MissingData | undefined;
 let startedFirst: boolean | undefined;
 
 function configPath(): string {
@@ -74,7 +86,9 @@ export function writeDataDirConfig(config: DataDirConfig): void {
 export function getDataDir(): string {
   if (current) return current;
   const { dataDir } = readDataDirConfig();
-  current = dataDir && statSync(dataDir, { throwIfNoEntry: false })?.isDirectory() ? dataDir : getUserDataDir();
+  const isThere = !dataDir || statSync(dataDir, { throwIfNoEntry: false })?.isDirectory();
+  current = dataDir && isThere ? dataDir : getUserDataDir();
+  if (dataDir && !isThere) missing = { what: 'directory', path: dataDir, usedInstead: current };
   mkdirSync(current, PRIVATE_FOLDER);
   return current;
 }
@@ -87,12 +101,22 @@ export function isFirstLaunch(): boolean {
 
 /**
  * Called before a start makes a database in the directory in use. While another directory's files may still be taken
- * over, what begins empty here must not count as the user's own.
+ * over, what begins empty here must not count as the user's own. Otherwise one was there if backups are; and a chosen
+ * directory that has lost its marker is the empty place of a drive that is away.
  */
 export function noteFreshDatabase(): void {
   const config = readDataDirConfig();
-  if (!config.oldDataDir || config.dataDir !== getDataDir() || config.oldDataDir === config.dataDir) return;
-  writeDataDirConfig({ ...config, freshDatabase: config.dataDir });
+  const dir = getDataDir();
+  if (config.oldDataDir && config.dataDir === dir && config.oldDataDir !== dir) {
+    writeDataDirConfig({ ...config, freshDatabase: dir });
+  } else if (existsSync(join(dir, 'backups')) || (config.dataDir && !existsSync(join(dir, DATA_DIR_MARKER)))) {
+    missing ??= { what: 'database', path: join(dir, DATABASE_FILE), usedInstead: dir };
+  }
+}
+
+/** What this start did not find, so that it began empty. The page says so before anything is made. */
+export function missingData(): MissingData | undefined {
+  return missing;
 }
 
 /** Whether the configured directory is the one in use. */

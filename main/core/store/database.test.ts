@@ -1,9 +1,17 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '#main/testing/userData';
-import { closeDatabase, getDatabase, snapshotDatabase, whileDatabaseIsClosed } from './database';
+import { isDamagedDatabase, missingData } from '../installation/dataDir';
+import {
+  closeDatabase,
+  getDatabase,
+  setDatabaseAside,
+  snapshotDatabase,
+  tellsOfDamage,
+  whileDatabaseIsClosed,
+} from './database';
 import { getSetting, setSetting } from './settings';
 
 const file = join(useTemporaryUserData(), 'trellisk.db');
@@ -96,6 +104,36 @@ test('a file that is no database fails with its cause, and opens once it is mend
   expect(() => getDatabase()).toThrow('file is not a database');
   rmSync(file);
   expect(getSetting('temperature')).toBeNull();
+});
+
+test('a damaged file is put aside with its log, and an empty store begins', async () => {
+  getDatabase();
+  closeDatabase();
+  setSetting('newest', '1');
+  const [sound, log, damaged] = [readFileSync(file), readFileSync(`${file}-wal`), Buffer.alloc(9999, 'x')];
+  function endByKill(content: Buffer) {
+    closeDatabase();
+    writeFileSync(file, content);
+    writeFileSync(`${file}-wal`, log);
+  }
+  endByKill(sound);
+  expect(getSetting('newest')).toBe('1');
+  endByKill(damaged);
+  let failure: unknown;
+  try {
+    getDatabase();
+  } catch (error) {
+    failure = error;
+  }
+  expect([tellsOfDamage(failure), tellsOfDamage(new Error('SQLITE_BUSY'))]).toEqual([true, false]);
+
+  mkdirSync(join(file, '../backups'), { recursive: true });
+  setDatabaseAside();
+  expect(getSetting('newest')).toBeNull();
+  expect(missingData()).toBeUndefined();
+  const aside = readdirSync(join(file, '..')).filter(isDamagedDatabase).sort();
+  expect(aside).toEqual([expect.stringMatching(/\.db$/), `${aside[0]}-wal`]);
+  expect(aside.map((name) => readFileSync(join(file, '..', name)))).toEqual([damaged, log]);
 });
 
 test('a snapshot can be written while others write', async () => {

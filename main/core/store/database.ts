@@ -1,12 +1,13 @@
 // The one connection to the store. Ask for it anew in every function: it closes and reopens in mid-life.
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { open as openFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { messageOf } from '#common/errors';
+import { membersOf } from '#common/loose';
 import { applicationRoot } from '../installation/application';
-import { DATABASE_FILE, getDataDir, noteFreshDatabase } from '../installation/dataDir';
+import { DATABASE_FILE, damagedDatabaseName, getDataDir, noteFreshDatabase } from '../installation/dataDir';
 import { runMigrations } from './schemaSteps';
 
 /** How much of the store a snapshot copies before others have their turn */
@@ -17,6 +18,8 @@ let state: 'available' | 'moving' | 'ended' = 'available';
 /** Whether this process created the file, and nobody but the seeders has written to it. */
 let isUntouched = false;
 let changesAtOpen = 0;
+/** Whether the user has had this process begin anew beside a damaged file. */
+let isSetAside = false;
 let runSeeders = () => {};
 
 /** Hands the store what fills it at every open: the store itself knows no service. */
@@ -34,11 +37,14 @@ export function getDatabase(): Database.Database {
   if (state === 'moving') throw new Error('数据文件正在移动，请稍后再试');
   if (state === 'ended') throw new Error('The store is closed because the application is ending');
   const path = getDatabasePath();
-  if (!existsSync(path)) {
-    noteFreshDatabase();
+  const hasLog = sizeOf(`${path}-wal`) > 0; // the last process was killed
+  if (!sizeOf(path)) {
+    if (hasLog) putAside(); // SQLite would remove the log of an empty file
+    if (!isSetAside) noteFreshDatabase();
     isUntouched = true;
   }
   try {
+    if (hasLog) expectReadable(path);
     open = new Database(path); // in its place before the steps and seeders run, since they ask for it too
     open.pragma('journal_mode = WAL');
     open.pragma('synchronous = FULL'); // a power cut must not take what was answered as saved
@@ -54,6 +60,40 @@ export function getDatabase(): Database.Database {
     failed?.close();
     throw new Error(`无法打开数据库 ${path}：${messageOf(error)}`, { cause: error });
   }
+}
+
+/** Whether an error says that the file itself is damaged, and not only locked, closed to us or on a full disk. */
+export function tellsOfDamage(error: unknown): boolean {
+  const codes = [error, membersOf(error).cause].map((each) => String(membersOf(each).code));
+  return codes.some((code) => /^SQLITE_(CORRUPT|NOTADB)/.test(code));
+}
+
+const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+
+/** A connection that may write ends by writing the log into the file, however damaged that is, and removes it. */
+function expectReadable(path: string): void {
+  const database = new Database(path, { readonly: true });
+  try {
+    database.prepare('SELECT 1 FROM sqlite_schema').get();
+  } finally {
+    database.close();
+  }
+}
+
+/** Leaves a damaged store beside the empty one that the next `getDatabase` makes. */
+export function setDatabaseAside(): void {
+  closeDatabase();
+  putAside();
+  isSetAside = true;
+}
+
+/** Renames the file with its log, which may hold the newest work. */
+function putAside(): void {
+  const path = getDatabasePath();
+  const aside = join(getDataDir(), damagedDatabaseName());
+  // The log first: it must never meet a new database.
+  for (const ending of ['-wal', '']) if (existsSync(path + ending)) renameSync(path + ending, aside + ending);
+  rmSync(`${path}-shm`, { force: true });
 }
 
 function countChanges(database: Database.Database): number {
