@@ -85,7 +85,8 @@ test('a list may stand for nothing, and a cut name shows whole in its tooltip', 
   const service = page.getByRole('combobox', { name: '服务类型' });
   const hasFocus = () => service.evaluate((element) => element === document.activeElement);
   await service.click();
-  await page.getByRole('option', { name: '全部服务' }).click();
+  const list = page.getByRole('dialog', { name: '服务类型' }).getByRole('listbox', { name: '服务类型' });
+  await list.getByRole('option', { name: '全部服务' }).click();
   expect(await service.textContent()).toContain('全部服务');
   await page.getByRole('listbox').waitFor({ state: 'detached' });
   await expect.poll(hasFocus).toBe(true);
