@@ -79,6 +79,13 @@ test('the user centre follows redemptions, and says why one fails', async () => 
   await sees(card('我的套餐'), '2 个生效');
 });
 
+test('without the cloud the user centre says so, instead of showing an account that has nothing', async () => {
+  await running.cloud.control('POST /rules', { match: { path: '/api/*' }, then: { status: 503 } });
+  await page.reload();
+  await counts(page.getByText(/^无法连接云端，暂时不知道/), 4);
+  await counts(page.getByText(/^暂无|0 个/), 0);
+});
+
 test('the balance log goes back to its first entry, and keeps its filters while closed', async () => {
   await button('查看明细').first().click();
   const rows = dialog().getByRole('listitem');

@@ -39,6 +39,20 @@ const input = () => page.getByRole('textbox', { name: '编辑消息' });
 const lastReply = () => page.getByRole('article', { name: '回复' }).last();
 const conversation = (title: string) => page.getByRole('listitem').filter({ has: button(title) });
 
+/** What screen readers are told from now on */
+async function listen() {
+  const said = await page.evaluateHandle(() => {
+    const texts: (string | null)[] = [];
+    const observer = new MutationObserver((changes) => {
+      for (const { addedNodes } of changes) for (const { textContent } of addedNodes) texts.push(textContent);
+    });
+    for (const region of document.querySelectorAll('.sr-only[aria-live]'))
+      observer.observe(region, { childList: true });
+    return texts;
+  });
+  return () => said.jsonValue();
+}
+
 async function send(text: string) {
   await input().fill(text);
   await input().press('Enter');
@@ -67,6 +81,7 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
   await page.getByRole('button', { name: '对话：DeepSeek Chat' }).waitFor();
 
   await cloud.control('POST /replies', [{ content: '**一壶青釉，慢慢冲。**放首图。'.repeat(8), gap_ms: 30 }]);
+  const said = await listen();
   await send('写一句文案');
   await page.getByRole('article', { name: '你' }).getByText('写一句文案').waitFor();
   await lastReply().locator('strong').first().waitFor();
@@ -75,6 +90,7 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
   await conversation('写一句文案').waitFor(); // it has named itself, and its messages are the stored ones
   expect(await drawn?.evaluate((element) => element === [...document.querySelectorAll('article')].at(-1))).toBe(true);
   expect(await lastReply().locator('strong').count()).toBe(8);
+  expect(await said()).toEqual([`回复：${'一壶青釉，慢慢冲。放首图。'.repeat(8)}`]);
 
   await conversation('写一句文案').hover();
   await button('重命名').click();
@@ -115,6 +131,7 @@ test('conversations reply side by side, and a stop ends one of them at once', as
 
 test('a command waits for consent on whatever page the user is, and its steps stay on the reply', async () => {
   await startConversation();
+  const said = await listen();
   const isReadyAtOnce = page.evaluate(
     () =>
       new Promise<boolean>((resolve) => {
@@ -134,6 +151,7 @@ test('a command waits for consent on whatever page the user is, and its steps st
   const request = page.getByRole('dialog', { name: '调用工具确认' });
   await request.getByText('echo 你好 > a.txt && sleep 30 #\\u202e').waitFor();
   expect(await isReadyAtOnce).toBe(false);
+  expect(await said()).toEqual(['调用工具确认：AI 请求调用工具 run_command，是否允许？']);
   const levels = await page
     .locator('.ui-dialog-layer')
     .evaluateAll((all) => all.map((layer) => ({ text: layer.textContent, level: Number(layer.style.zIndex) })));

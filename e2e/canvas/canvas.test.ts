@@ -297,7 +297,7 @@ test('a reply that is sent to the canvas becomes the first card of a new project
   await running.cloud.control('POST /replies', [{ content: '![花](https://a.cn/花.png)\n\n春天来了' }]);
   await page.getByRole('textbox', { name: '编辑消息' }).fill('写一句文案');
   await page.keyboard.press('Enter');
-  await page.getByText('春天来了').waitFor();
+  await page.getByRole('article', { name: '回复' }).getByText('春天来了').waitFor();
   await click('发送到');
   await page.getByRole('menuitem', { name: '流式画布' }).click();
   await page.getByRole('dialog', { name: '新建流式画布' }).getByLabel('画布名称').fill('文案');

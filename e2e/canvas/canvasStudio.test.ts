@@ -53,7 +53,9 @@ test('outputs make and connect nodes by keyboard and mouse, and a selected line 
   expect((await storedNodes(page, id)).at(-1)).toMatchObject({ position_x: 320, position_y: 0 });
 
   await output.click();
-  const entry = page.getByRole('menuitemcheckbox', { name: 'AI 文本 #1' });
+  const menu = page.getByRole('menu', { name: '文本输出' });
+  expect([await menu.getByRole('button').count(), await menu.getByRole('heading').count()]).toEqual([0, 0]);
+  const entry = menu.getByRole('menuitemcheckbox', { name: 'AI 文本 #1' });
   await entry.hover();
   const lit = page.locator('.spotlight', { hasText: 'AI 文本' });
   expect(await lit.evaluate((card) => getComputedStyle(card).outlineStyle)).toBe('solid');

@@ -31,6 +31,31 @@ test('Escape closes what lies on top, and the focus goes back where it came from
   await expect.poll(focused).toBe('对话框');
 });
 
+test.each(['before', 'after'])(
+  'the focus goes to the nearest place that is left when the control that opened a dialog goes %s it closes',
+  async (when) => {
+    const { page, show } = widgets;
+    await show('controls');
+    await page.evaluate(() => {
+      const card = document.querySelector('.ui-card');
+      card?.insertAdjacentHTML('beforeend', '<ul><li id="a"><p></p></li><li id="b"><button>甲</button></li></ul>');
+      const buttons = [...document.querySelectorAll('button')];
+      document.querySelector('#a p')?.append(buttons.find(({ textContent }) => textContent === '对话框') as Element);
+    });
+    const removeRow = () => page.locator('#a').evaluate((row) => row.remove());
+    await page.getByRole('button', { name: '对话框', exact: true }).press('Enter');
+    if (when === 'before') await removeRow();
+    await page.keyboard.press('Escape');
+    if (when === 'after') {
+      await expect.poll(focused).toBe('对话框');
+      await removeRow();
+    }
+    await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('b');
+    await page.keyboard.press('Tab');
+    expect(await focused()).toBe('甲');
+  },
+);
+
 test('the keyboard enters a panel that opens beside its button, and comes back', async () => {
   const { page, show } = widgets;
   await show('prompt');
@@ -60,7 +85,8 @@ test('a list may stand for nothing, and a cut name shows whole in its tooltip', 
   const service = page.getByRole('combobox', { name: '服务类型' });
   const hasFocus = () => service.evaluate((element) => element === document.activeElement);
   await service.click();
-  await page.getByRole('option', { name: '全部服务' }).click();
+  const list = page.getByRole('dialog', { name: '服务类型' }).getByRole('listbox', { name: '服务类型' });
+  await list.getByRole('option', { name: '全部服务' }).click();
   expect(await service.textContent()).toContain('全部服务');
   await page.getByRole('listbox').waitFor({ state: 'detached' });
   await expect.poll(hasFocus).toBe(true);

@@ -33,6 +33,14 @@ test('a prompt is edited in the large editor and saved once it fits', async () =
   expect(await box.inputValue()).toHaveLength(60);
   expect(await focused()).toBe('展开'); // not the box, which would open the editor again
   expect(await events()).toBe('blur，change，blur');
+
+  await page.keyboard.press('Shift+Tab');
+  expect([await box.evaluate((element) => element === document.activeElement), await isEditorOpen()]).toEqual([
+    true,
+    false,
+  ]);
+  await page.keyboard.press('Shift+Tab');
+  expect(await box.evaluate((element) => element === document.activeElement)).toBe(false);
 });
 
 test('edits go out at once where the host wants them, and Enter submits', async () => {

@@ -70,6 +70,18 @@ test('a sign-in loads the account and gives the back end its part; a sign-out ta
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('an account that the cloud has not told is not taken for an empty one', async () => {
+  special = () => json(503, {});
+  await store.fetchCloudData();
+  expect(store.heard).toEqual({ models: false, balances: false, plans: false, billingRules: false });
+  special = except('/client/my-plans', () => json(503, {}));
+  await store.fetchCloudData();
+  expect(store.heard).toMatchObject({ models: true, balances: true, plans: false, billingRules: true });
+  special = undefined;
+  await store.fetchCloudData();
+  expect([store.heard.plans, store.plans.length]).toEqual([true, 1]);
+});
+
 test('a renewal on request keeps the new token, and signs out only when the login is refused', async () => {
   await store.login('demo', 'x');
   special = except('/auth/refresh', () => json(200, { token: 'new' }));

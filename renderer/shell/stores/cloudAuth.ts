@@ -33,6 +33,8 @@ interface Account {
   announcement: CloudAnnouncement | null;
 }
 
+export type AccountPart = keyof Account;
+
 const NO_ACCOUNT: Account = {
   user: null,
   models: [],
@@ -57,6 +59,8 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
 
   const balanceRefresh = createBalanceRefresh(refreshBalances);
   const hasData = ref(false);
+  /** Whether the cloud has told a part, or was asked in vain; neither while the first answer is on its way */
+  const heard = shallowRef<Partial<Record<AccountPart, boolean>>>({});
   let loads = 0;
 
   function syncTokenState() {
@@ -96,6 +100,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     syncTokenState();
     balanceRefresh.stop();
     hasData.value = false;
+    heard.value = {};
     Object.assign(account, NO_ACCOUNT);
   }
 
@@ -159,9 +164,13 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
       mirrorToBackEnd(preferredEmbeddingModel);
     } catch (error) {
       console.error('[CloudAuth] fetchCloudData error:', messageOf(error));
+      if (!hasData.value && login === currentLogin()) {
+        heard.value = { models: false, balances: false, plans: false, billingRules: false };
+      }
       return false;
     }
     hasData.value = true;
+    heard.value = { ...heard.value, models: true, balances: true };
     balanceRefresh.noteLoaded();
     balanceRefresh.start();
     return true;
@@ -171,24 +180,24 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
   async function loadDetails() {
     const load = loads;
     const login = currentLogin();
-    const keep = async (answer: Promise<Partial<Account>>, otherwise: Partial<Account>) => {
-      const part = await answer.catch(() => otherwise);
-      if (load === loads && login === currentLogin()) Object.assign(account, part);
+    const keep = async <Part extends AccountPart>(part: Part, answer: Promise<Account[Part]>) => {
+      const value = await answer.catch(() => undefined);
+      if (load !== loads || login !== currentLogin()) return;
+      account[part] = value === undefined ? NO_ACCOUNT[part] : value;
+      heard.value = { ...heard.value, [part]: value !== undefined };
     };
     await Promise.all([
       keep(
-        cloudClient.myBillingRules().then(({ billing_rules }) => ({ billingRules: billing_rules ?? [] })),
-        { billingRules: [] },
+        'billingRules',
+        cloudClient.myBillingRules().then(({ billing_rules }) => billing_rules ?? []),
       ),
       keep(
-        cloudClient.myPlans().then(({ plans }) => ({ plans: plans ?? [] })),
-        { plans: [] },
+        'plans',
+        cloudClient.myPlans().then(({ plans }) => plans ?? []),
       ),
       keep(
-        cloudClient
-          .currentAnnouncement()
-          .then(({ announcement }) => ({ announcement: readAnnouncement(announcement) })),
-        { announcement: null },
+        'announcement',
+        cloudClient.currentAnnouncement().then(({ announcement }) => readAnnouncement(announcement)),
       ),
     ]);
   }
@@ -237,6 +246,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     isLoggedIn,
     loading,
     pendingBonus,
+    heard,
     availableBalance,
     login,
     register,

@@ -1,5 +1,6 @@
 import { onBeforeUnmount, type Ref, ref, watch } from 'vue';
 import { isFirstClick } from '../clicks';
+import { giveFocus, placesAround } from './focusPlace';
 
 /**
  * Layers are what lies over the page: dialogs, the lightbox, movable panels. A modal layer makes everything opened
@@ -25,6 +26,7 @@ interface Layer {
   element: HTMLElement;
   options: LayerOptions;
   returnFocusTo: Element | null;
+  placesAround: Element[];
 }
 
 const layers: Layer[] = [];
@@ -77,7 +79,7 @@ function open(element: HTMLElement, options: LayerOptions) {
   element.dataset.dismissableLayer = ''; // a popover stays open while the user works in a layer opened from inside it
   const isInPopup = Boolean(document.activeElement?.closest('.ui-popup'));
   element.style.zIndex = String(nextLevel(options.onTop ? ON_TOP : isInPopup ? POPUPS : 0));
-  layers.push({ element, options, returnFocusTo: lastFocused });
+  layers.push({ element, options, returnFocusTo: lastFocused, placesAround: placesAround(lastFocused) });
   if (layers.length === 1) document.addEventListener('keydown', closeOnEscape);
   updateInert();
   if (options.takeFocus === false) return;
@@ -94,7 +96,7 @@ function close(element: HTMLElement) {
   const focused = document.activeElement;
   const focusIsLost = !focused || focused === document.body || element.contains(focused);
   const next = layer?.options.returnFocusTo?.() ?? layer?.returnFocusTo;
-  if (focusIsLost && next instanceof HTMLElement) next.focus({ preventScroll: true });
+  if (focusIsLost && layer && next) giveFocus(next, layer.placesAround);
 }
 
 /** For a popup: whether a layer that was opened from inside it still stands. */

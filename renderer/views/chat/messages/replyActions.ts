@@ -15,6 +15,14 @@ export async function copyMessage(text: string): Promise<boolean> {
   }
 }
 
+/** What a rendered reply says, without what the page adds to it */
+export function spokenText(reply: Element): string {
+  const copy = new Document().importNode(reply, true); // in a document without a window nothing loads
+  for (const added of copy.querySelectorAll('.code-block-header, button')) added.remove();
+  for (const picture of copy.querySelectorAll('img')) picture.replaceWith(picture.alt);
+  return [...copy.querySelectorAll('.prose')].map(({ textContent }) => textContent.trim()).join('\n');
+}
+
 async function copyCode(button: HTMLButtonElement) {
   const code = button.closest('.code-block-wrapper')?.querySelector('code')?.textContent;
   if (!code) return;
