@@ -109,7 +109,7 @@ test('a file that is no database fails with its cause, and opens once it is mend
 test('a damaged file is put aside with its log, and an empty store begins', async () => {
   getDatabase();
   closeDatabase();
-  setSetting('newest', '1');
+  setSetting('temperature', '1');
   const [sound, log, damaged] = [readFileSync(file), readFileSync(`${file}-wal`), Buffer.alloc(9999, 'x')];
   function endByKill(content: Buffer) {
     closeDatabase();
@@ -117,7 +117,7 @@ test('a damaged file is put aside with its log, and an empty store begins', asyn
     writeFileSync(`${file}-wal`, log);
   }
   endByKill(sound);
-  expect(getSetting('newest')).toBe('1');
+  expect(getSetting('temperature')).toBe('1');
   endByKill(damaged);
   let failure: unknown;
   try {
@@ -129,7 +129,7 @@ test('a damaged file is put aside with its log, and an empty store begins', asyn
 
   mkdirSync(join(file, '../backups'), { recursive: true });
   setDatabaseAside();
-  expect(getSetting('newest')).toBeNull();
+  expect(getSetting('temperature')).toBeNull();
   expect(missingData()).toBeUndefined();
   const aside = readdirSync(join(file, '..')).filter(isDamagedDatabase).sort();
   expect(aside).toEqual([expect.stringMatching(/\.db$/), `${aside[0]}-wal`]);
