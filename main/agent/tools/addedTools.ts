@@ -1,5 +1,6 @@
 // The tools that the user has added to an agent, and what a call of each of them runs.
 import type { FunctionDef } from '#common/records/skill';
+import { toSentToolName } from '#main/models/toolNames';
 import { executeSkillSandbox } from '../function-skills/scriptRunner';
 import { listSkills } from '../function-skills/skills';
 import { callMcpTool } from '../mcp/mcpProcesses';
@@ -8,6 +9,8 @@ import { CORE_TOOL_NAMES, mcpToolToOpenAIFunction } from './toolCatalogue';
 import type { ToolContext, ToolSelection } from './toolContext';
 
 interface AddedTool {
+  /** Its own name, which the user knows; the one in the definition is the model's. */
+  name?: string;
   definition: FunctionDef;
   run(args: Record<string, unknown>, context: ToolContext): Promise<unknown>;
 }
@@ -23,9 +26,15 @@ export function enabledMcpServers(mcpIds: string[]) {
   });
 }
 
+const withSentName = (definition: FunctionDef): FunctionDef => ({
+  ...definition,
+  name: definition.name && toSentToolName(definition.name),
+});
+
 function skillTools(skillIds: string[]): AddedTool[] {
   return enabledSkills(skillIds).map(({ function_def, implementation }) => ({
-    definition: function_def,
+    name: function_def.name,
+    definition: withSentName(function_def),
     async run(args, { workspace, signal }) {
       const { success, result, error } = await executeSkillSandbox(implementation, args, workspace, undefined, signal);
       return success ? result : { error };
@@ -36,7 +45,8 @@ function skillTools(skillIds: string[]): AddedTool[] {
 function mcpTools(mcpIds: string[]): AddedTool[] {
   return enabledMcpServers(mcpIds).flatMap(({ id, tools }) =>
     tools.map((tool) => ({
-      definition: mcpToolToOpenAIFunction(tool),
+      name: tool.name,
+      definition: withSentName(mcpToolToOpenAIFunction(tool)),
       run: (args, { signal }) =>
         callMcpTool(id, tool.name, args, { signal }).catch((error: Error) => ({
           error: `MCP tool ${tool.name} failed: ${error.message}`,

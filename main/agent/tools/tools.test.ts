@@ -114,6 +114,20 @@ test('the tools of MCP servers are offered once by name, and never under a reser
   expect(await run('hidden', {}, selection)).toEqual({ error: 'Tool hidden not found' });
 });
 
+test('a tool whose name services refuse is offered under one that fits, and runs under its own', async () => {
+  const names = ['db.query', 'db query', 'file_ops ', `${'n'.repeat(70)}1`, `${'n'.repeat(70)}2`, 'n'.repeat(64)];
+  const { id } = createMcpServer({ name: 'odd', command: 'nothing-to-start' });
+  updateMcpServer(id, { tools: names.map((name) => ({ name })) });
+  const selection = { ...context.selection, mcpIds: [id] };
+  const offered = buildToolsList(selection, []).flatMap((tool) => tool.function.name ?? []);
+  expect(new Set(offered).size).toBe(2 + names.length);
+  expect(offered.filter((name) => !/^[a-zA-Z0-9_-]{1,64}$/.test(name))).toEqual([]);
+  expect(offered.at(-1)).toBe(names.at(-1));
+  expect(await run(offered[2] ?? '', {}, selection)).toEqual({
+    error: expect.stringMatching(/^MCP tool db\.query failed/),
+  });
+});
+
 test.each([
   ['image_gen', { status: 'pending' }, '已提交生图任务，正在后台生成…'],
   ['image_gen', { error: 'x'.repeat(90) }, `生成失败：${'x'.repeat(80)}`],

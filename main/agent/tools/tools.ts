@@ -50,6 +50,17 @@ export function parseArguments(call: ToolCall): Args {
   return parseRecord(call.function?.arguments ?? '') ?? {};
 }
 
+function findAddedTool(sentName: string, selection: ToolSelection) {
+  const { fromSkills, fromMcp } = addedTools(selection);
+  return [...fromSkills, ...fromMcp].find(({ definition }) => definition.name === sentName);
+}
+
+/** The name under which the user knows the tool of a call. */
+export function ownNameOf(call: ToolCall, selection: ToolSelection): string {
+  const sentName = call.function?.name ?? '';
+  return findAddedTool(sentName, selection)?.name || sentName || 'unknown';
+}
+
 /** Runs one call. A failure is a result that the model can read; only an abort rejects. */
 export async function executeToolCall(call: ToolCall, args: Args, context: ToolContext): Promise<unknown> {
   const name = call.function?.name ?? '';
@@ -58,8 +69,7 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
     if (name === 'use_skill') return await loadPromptSkill(args.skill_name, context);
     const isCoreTool = CORE_TOOL_NAMES.includes(name) && isSwitchedOn(name, context.selection);
     if (isCoreTool) return await executeCoreToolCall(name, args, context);
-    const { fromSkills, fromMcp } = addedTools(context.selection);
-    const tool = [...fromSkills, ...fromMcp].find(({ definition }) => definition.name === name);
+    const tool = findAddedTool(name, context.selection);
     return tool ? await tool.run(args, context) : { error: `Tool ${name} not found` };
   } catch (error) {
     throwIfAborted(context.signal);

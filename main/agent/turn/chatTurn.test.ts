@@ -23,6 +23,7 @@ import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
 import { getSummary } from '../context/summaries';
+import { createSkill } from '../function-skills/skills';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
 import { needsApproval, respondToolApproval } from '../tools/approvals';
 import { sendMessage } from './chatTurn';
@@ -140,6 +141,36 @@ test('no call under consent runs before the user has answered; a refusal is told
   expect(toolResults(1)[1]).toBe('{"error":"用户拒绝了该工具调用","tool":"run_command"}');
   expect(events().find(({ type }) => type === 'tool_result')).toMatchObject({ summary: '[已拒绝]' });
   expect(respondToolApproval(asked[0]?.request_id ?? '', true)).toBe(false);
+});
+
+test('a tool with a Chinese name is called by another, which the user never sees', async () => {
+  const skill = { name: '天气', description: '', function_def: { name: '查天气' }, implementation: 'return "晴"' };
+  useBot({ tool_approval: 'destructive', skill_ids: [createSkill(skill).id] });
+  const asked: string[] = [];
+  window.onPush('chat:toolApproval', ({ request_id, tool }) => {
+    asked.push(tool);
+    setImmediate(respondToolApproval, request_id, true);
+  });
+  const old = { id: 'old', type: 'function' as const, function: { name: '查天气', arguments: '{}' } };
+  addMessage({ conversation_id: conversation.id, role: 'assistant', content: '', tool_calls: [old] });
+  addMessage({ conversation_id: conversation.id, role: 'tool', content: '雨', tool_call_id: 'old' });
+  const sentName = () => model.requests[0]?.tools?.at(-1)?.function.name ?? '';
+  model.replies = [
+    (response) => {
+      const call = { id: 'new', function: { name: sentName(), arguments: '{}' } };
+      response.end(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\ndata: [DONE]\n\n`);
+    },
+    { content: '晴天' },
+  ];
+  await send('天气？');
+  expect(sentName()).toMatch(/^[\w-]{1,64}$/);
+  const calls = model.requests[1]?.messages.flatMap((message) => ('tool_calls' in message && message.tool_calls) || []);
+  expect(calls?.map((call) => call.function.name)).toEqual([sentName(), sentName()]);
+  expect(model.requests[0]?.messages[0]?.content).toContain(`小工具: ${sentName()}\n`);
+  expect(toolResults(1).at(-1)).toBe('晴');
+  expect(asked).toEqual(['查天气']);
+  expect(events()).toContainEqual(expect.objectContaining({ type: 'tool_start', tools: ['查天气'] }));
+  expect(events()).toContainEqual(expect.objectContaining({ type: 'tool_result', tool: '查天气', summary: '晴' }));
 });
 
 test('whatever changes files, and whatever nobody knows, needs consent; with "all" everything does', () => {
