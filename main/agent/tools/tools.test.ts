@@ -49,16 +49,16 @@ test('pictures are ordered only where the agent may', async () => {
 test('an agent has the function skills that are its own and enabled', async () => {
   const add = (fnName: string, implementation: string) =>
     createSkill({ name: fnName, description: '', function_def: { name: fnName }, implementation }).id;
-  const skillIds = [add('double', 'return args.x * 2'), add('fails', 'throw new Error("no")'), add('off', '')];
+  const skillIds = [add('echo', 'return args'), add('fails', 'throw new Error("no")'), add('off', '')];
   add('other', '');
   updateSkill(skillIds[2] ?? '', { enabled: false });
   const selection = { ...context.selection, promptSkillDirs: ['none'], skillIds };
   expect(buildToolsList(selection, []).map((tool) => tool.function.name)).toEqual([
     'file_ops',
     'run_command',
-    ...['fails', 'double'], // newest first
+    ...['fails', 'echo'], // newest first
   ]);
-  expect(await run('double', { x: 21 }, selection)).toBe(42);
+  expect(await run('echo', { x: 21, _placeholder: '' }, selection)).toEqual({ x: 21 });
   expect(await run('fails', {}, selection)).toEqual({ error: 'no' });
   expect(await run('off', {}, selection)).toEqual({ error: 'Tool off not found' });
 });

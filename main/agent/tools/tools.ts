@@ -12,7 +12,14 @@ import { getPromptSkillByName, listPromptSkills } from '../prompt-skills/promptS
 import { getWorkspaceDir } from '../workspace/workspace';
 import { addedTools } from './addedTools';
 import { executeCoreToolCall } from './coreTools';
-import { CORE_TOOL_NAMES, coreToolDefs, KB_TOOL_NAMES, normalizeFunctionSchema, useSkillTool } from './toolCatalogue';
+import {
+  CORE_TOOL_NAMES,
+  coreToolDefs,
+  KB_TOOL_NAMES,
+  normalizeFunctionSchema,
+  useSkillTool,
+  withoutPlaceholder,
+} from './toolCatalogue';
 import type { ToolContext, ToolSelection } from './toolContext';
 
 type Args = Record<string, unknown>;
@@ -70,7 +77,9 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
     const isCoreTool = CORE_TOOL_NAMES.includes(name) && isSwitchedOn(name, context.selection);
     if (isCoreTool) return await executeCoreToolCall(name, args, context);
     const tool = findAddedTool(name, context.selection);
-    return tool ? await tool.run(args, context) : { error: `Tool ${name} not found` };
+    return tool
+      ? await tool.run(withoutPlaceholder(args, tool.definition), context)
+      : { error: `Tool ${name} not found` };
   } catch (error) {
     throwIfAborted(context.signal);
     return { error: messageOf(error) };
