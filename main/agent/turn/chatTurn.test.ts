@@ -24,6 +24,7 @@ import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
 import { getSummary } from '../context/summaries';
 import { createSkill } from '../function-skills/skills';
+import { stopMcpServer } from '../mcp/mcpProcesses';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
 import { needsApproval, respondToolApproval } from '../tools/approvals';
 import { sendMessage } from './chatTurn';
@@ -350,6 +351,27 @@ test('a long result is cut for the model and the store', async () => {
   model.replies = [{ calls: [['file_ops', { action: 'read', path: 'long.txt' }]] }, { content: '好' }];
   await send('读');
   expect(toolResults(1)[0]?.slice(11_997)).toMatch(/^😀\n\.\.\.\[tool result truncated, 12\d{3} chars total\]$/);
+});
+
+test('a picture of an MCP server lies in the workspace, and a long answer still names it', async () => {
+  const content = [
+    { type: 'text', text: 'x'.repeat(20_000) },
+    { type: 'image', data: PICTURE.toString('base64'), mimeType: 'image/png' },
+  ];
+  const script = `require('readline').createInterface(process.stdin).on('line', (line) => {
+    const result = { content: ${JSON.stringify(content)}, tools: [{ name: 'shot' }] };
+    console.log(JSON.stringify({ id: JSON.parse(line).id, result }));
+  })`;
+  const server = createMcpServer({ name: 's', command: 'node', args: ['-e', script] });
+  onTestFinished(() => void stopMcpServer(server.id));
+  useBot({ tool_approval: 'off', mcp_ids: [server.id] });
+  model.replies = [{ calls: [['shot', {}]] }, { content: '好' }];
+  await send('截图');
+  const [name = ''] = readdirSync(workspacePath(conversation.id));
+  const path = join(workspacePath(conversation.id), name);
+  expect(readFileSync(path)).toEqual(PICTURE);
+  const markdown = `![shot](local-file://img?p=${encodeURIComponent(path)})`;
+  expect(toolResults(1)[0]?.slice(12_000).split('\n').slice(2)).toEqual([JSON.stringify({ path, markdown })]);
 });
 
 test('an ordered picture ends the turn, and appears in the conversation and its folder when it is ready', async () => {

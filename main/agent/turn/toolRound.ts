@@ -5,6 +5,7 @@ import { messageOf } from '#common/errors';
 import { throwIfAborted, unlessAborted } from '#main/core/abort';
 import { needsApproval, requestToolApproval } from '../tools/approvals';
 import { completeImageOrder } from '../tools/imageGenTool';
+import { AnswerWithFiles } from '../tools/serverAnswers';
 import { buildToolSummary, executeToolCall, ownNameOf, parseArguments } from '../tools/tools';
 import type { FileOpsArgs } from '../workspace/fileOps';
 import { previewFileWrite } from '../workspace/filePreview';
@@ -79,7 +80,7 @@ async function askForConsent(turn: ChatTurn, call: ToolCall, args: Args): Promis
 async function runCall(turn: ChatTurn, call: ToolCall, args: Args): Promise<Outcome> {
   const name = nameOf(call);
   const result = await executeToolCall(call, args, turn);
-  const text = limitToolResult(toText(result));
+  const text = limitToolResult(toText(result), result);
   if (!turn.signal.aborted) {
     const summary = buildToolSummary(name, result, text);
     turn.push({ type: 'tool_result', tool: ownNameOf(call, turn.selection), summary });
@@ -102,8 +103,10 @@ function isLostInJson(value: unknown): boolean {
   return typeof value === 'bigint' || (typeof value === 'number' && !Number.isFinite(value));
 }
 
-function limitToolResult(text: string): string {
+function limitToolResult(text: string, result: unknown): string {
   if (text.length <= MAX_TOOL_RESULT_CHARS) return text;
   const kept = text.slice(0, MAX_TOOL_RESULT_CHARS).replace(/[\ud800-\udbff]$/, ''); // services refuse half a character
-  return `${kept}\n...[tool result truncated, ${text.length} chars total]`;
+  const files = result instanceof AnswerWithFiles ? result.files.map((file) => JSON.stringify(file)) : [];
+  const notice = `...[tool result truncated, ${text.length} chars total]`;
+  return [kept, notice, ...files.filter((file) => !kept.includes(file))].join('\n');
 }
