@@ -54,7 +54,7 @@ function describeCapabilities({ bot, modelId, selection, promptSkills }: PromptS
     selection.promptSkillDirs.length &&
       promptSkills.length &&
       `Skills技能: ${promptSkills.map(({ name }) => name).join(', ')} (通过 use_skill 工具调用)`,
-    servers.length && `MCP服务: ${servers.join(', ')}`,
+    servers.length && `MCP服务: ${servers.join(', ')} (它们按相对路径读写的文件位于 ${process.cwd()})`,
   ]
     .filter(Boolean)
     .join('\n');
