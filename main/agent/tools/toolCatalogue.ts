@@ -48,6 +48,11 @@ export const coreToolDefs = [
         description: '操作类型',
       },
       path: text('文件或目录路径。相对路径解析到当前对话的工作区，绝对路径按字面使用；"." 或空字符串表示工作区根目录'),
+      offset: {
+        type: 'number',
+        description:
+          '从第几个字符开始读取（read 时可选，默认 0）。结果带有 next_offset 时内容未完，以它为 offset 继续读取',
+      },
       content: text('写入/追加的内容（write/append 时使用）'),
       dest: text('目标路径（copy/rename 时使用）'),
       pattern: text('glob匹配模式（glob 时使用，如 *.pptx）'),

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import type { McpTool } from '#common/records/mcpServer';
@@ -5,7 +7,7 @@ import { createCategory } from '#main/knowledge/library/categories';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createSkill, updateSkill } from '../function-skills/skills';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
-import { createPromptSkillFromContent } from '../prompt-skills/promptSkills';
+import { createPromptSkillFromContent, getSkillsDir } from '../prompt-skills/promptSkills';
 import type { ToolContext } from './toolContext';
 import { buildToolSummary, buildToolsList, enabledPromptSkills, executeToolCall, parseArguments } from './tools';
 
@@ -27,7 +29,10 @@ const run = (name: string, args: unknown, selection = context.selection) => {
 test('a document is read as text, and a broken one tells why it is not', async () => {
   const fixture = (name: string) => fileURLToPath(new URL(`../../knowledge/fixtures/${name}`, import.meta.url));
   const path = fixture('plan.docx');
-  expect(await run('file_ops', { action: 'read', path })).toMatchObject({ path, parser: 'docx', workspace });
+  const whole = await run('file_ops', { action: 'read', path });
+  expect(whole).toMatchObject({ path, parser: 'docx', workspace });
+  const rest = await run('file_ops', { action: 'read', path, offset: 2 });
+  expect(rest).toMatchObject({ content: (whole as { content: string }).content.slice(2) });
   expect(await run('file_ops', { action: 'read', path: fixture('empty.docx') })).toMatchObject({
     error: expect.stringContaining('未从文档中提取到可读文字'),
   });
@@ -79,6 +84,27 @@ test('prompt skills are offered by name, and loading one gives its instructions'
     /^\[Skill loaded: Pdf tools\]\n\[Skill资源目录\]: .+\n\[工作区目录\]: .+\n\n.+\n\n---\n[\s\S]+Do that\.$/,
   );
   expect(await run('use_skill', {}, selection)).toEqual({ error: 'Skill "" not found or disabled' });
+});
+
+test('long instructions say how to read on, up to their end', async () => {
+  const { dirName } = await createPromptSkillFromContent('long', '', '');
+  const path = join(await getSkillsDir(), dirName, 'SKILL.md');
+  const instructions = `# "说明" 😀\n${'\t"😀"\n'.repeat(9000)}end`;
+  writeFileSync(path, `\ufeff${instructions}`);
+  const loaded = String(await run('use_skill', { skill_name: dirName }));
+  const [, shown = '', missing, order = ''] =
+    /request:\n\n([\s\S]*)\n\.{3}\[(\d+) more chars in .+: (\{.+\})\]$/.exec(loaded) ?? [];
+  expect(shown.length + Number(missing)).toBe(instructions.length);
+  let next = JSON.parse(order);
+  const pieces = [shown];
+  while (next) {
+    const piece = (await run('file_ops', next)) as { content: string; next_offset?: number };
+    expect(JSON.stringify(piece).length).toBeLessThanOrEqual(12_000);
+    pieces.push(piece.content);
+    next = piece.next_offset && { ...next, offset: piece.next_offset };
+  }
+  expect(pieces.join('')).toBe(instructions);
+  expect([loaded.length <= 12_000, pieces.length < 10]).toEqual([true, true]);
 });
 
 test('the tools of MCP servers are offered once by name, and never under a reserved one', async () => {

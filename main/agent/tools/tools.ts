@@ -1,5 +1,6 @@
 // Which tools a turn offers, and what a call of each of them runs.
 
+import { join } from 'node:path';
 import type { ToolCall } from '#common/chat';
 import { messageOf } from '#common/errors';
 import { parseRecord } from '#common/loose';
@@ -9,9 +10,11 @@ import type { FunctionDef } from '#common/records/skill';
 import { throwIfAborted } from '#main/core/abort';
 import type { ToolDefinition } from '#main/models/callLLM';
 import { getPromptSkillByName, listPromptSkills } from '../prompt-skills/promptSkills';
+import { SKILL_FILE } from '../prompt-skills/skillFolders';
 import { getWorkspaceDir } from '../workspace/workspace';
 import { addedTools } from './addedTools';
 import { executeCoreToolCall } from './coreTools';
+import { limitInstructions } from './longTexts';
 import {
   CORE_TOOL_NAMES,
   coreToolDefs,
@@ -91,15 +94,16 @@ async function loadPromptSkill(name: unknown, { selection, workspace }: ToolCont
   const offered = (await enabledPromptSkills(selection.promptSkillDirs)).find((skill) => skill.name === name);
   const skill = await getPromptSkillByName(offered?.dirName ?? String(name ?? ''));
   if (!skill) return { error: `Skill "${name ?? ''}" not found or disabled` };
-  return [
+  const heading = [
     `[Skill loaded: ${name}]`,
     `[Skill资源目录]: ${skill.skillDir}`,
     `[工作区目录]: ${workspace}`,
     '',
     "Follow the instructions below to complete the user's request:",
     '',
-    skill.content,
+    '',
   ].join('\n');
+  return limitInstructions(heading, skill.content, join(skill.skillDir, SKILL_FILE));
 }
 
 const SUMMARY_LENGTH = 100;

@@ -347,8 +347,10 @@ test('an agent can delete its whole folder and go on, and reads numbers that JSO
 });
 
 test('a long result is cut for the model and the store', async () => {
-  writeFileSync(join(workspacePath(conversation.id), 'long.txt'), `字${'😀'.repeat(6001)}`);
-  model.replies = [{ calls: [['file_ops', { action: 'read', path: 'long.txt' }]] }, { content: '好' }];
+  const implementation = 'return "字" + "😀".repeat(6001)';
+  const skill = createSkill({ name: 'long', description: '', function_def: { name: 'long' }, implementation });
+  useBot({ tool_approval: 'off', skill_ids: [skill.id] });
+  model.replies = [{ calls: [['long', {}]] }, { content: '好' }];
   await send('读');
   expect(toolResults(1)[0]?.slice(11_997)).toMatch(/^😀\n\.\.\.\[tool result truncated, 12\d{3} chars total\]$/);
 });

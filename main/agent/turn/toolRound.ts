@@ -5,14 +5,13 @@ import { messageOf } from '#common/errors';
 import { throwIfAborted, unlessAborted } from '#main/core/abort';
 import { needsApproval, requestToolApproval } from '../tools/approvals';
 import { completeImageOrder } from '../tools/imageGenTool';
+import { MAX_TOOL_RESULT_CHARS, startOf } from '../tools/longTexts';
 import { AnswerWithFiles } from '../tools/serverAnswers';
 import { buildToolSummary, executeToolCall, ownNameOf, parseArguments } from '../tools/tools';
 import type { FileOpsArgs } from '../workspace/fileOps';
 import { previewFileWrite } from '../workspace/filePreview';
 import type { ChatTurn } from './chatTurn';
 import { trackTurnWork } from './runningTurns';
-
-const MAX_TOOL_RESULT_CHARS = 12_000;
 
 type Args = Record<string, unknown>;
 
@@ -105,7 +104,7 @@ function isLostInJson(value: unknown): boolean {
 
 function limitToolResult(text: string, result: unknown): string {
   if (text.length <= MAX_TOOL_RESULT_CHARS) return text;
-  const kept = text.slice(0, MAX_TOOL_RESULT_CHARS).replace(/[\ud800-\udbff]$/, ''); // services refuse half a character
+  const kept = startOf(text, MAX_TOOL_RESULT_CHARS);
   const files = result instanceof AnswerWithFiles ? result.files.map((file) => JSON.stringify(file)) : [];
   const notice = `...[tool result truncated, ${text.length} chars total]`;
   return [kept, notice, ...files.filter((file) => !kept.includes(file))].join('\n');
