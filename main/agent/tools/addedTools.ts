@@ -2,7 +2,6 @@
 import { messageOf } from '#common/errors';
 import type { FunctionDef } from '#common/records/skill';
 import { throwIfAborted } from '#main/core/abort';
-import { toSentToolName } from '#main/models/toolNames';
 import { executeSkillSandbox } from '../function-skills/scriptRunner';
 import { listSkills } from '../function-skills/skills';
 import { callMcpTool } from '../mcp/mcpProcesses';
@@ -13,8 +12,6 @@ import { CORE_TOOL_NAMES, mcpToolToOpenAIFunction } from './toolCatalogue';
 import type { ToolContext, ToolSelection } from './toolContext';
 
 interface AddedTool {
-  /** Its own name, which the user knows; the one in the definition is the model's. */
-  name?: string;
   definition: FunctionDef;
   run(args: Record<string, unknown>, context: ToolContext): Promise<unknown>;
 }
@@ -30,15 +27,9 @@ export function enabledMcpServers(mcpIds: string[]) {
   });
 }
 
-const withSentName = (definition: FunctionDef): FunctionDef => ({
-  ...definition,
-  name: definition.name && toSentToolName(definition.name),
-});
-
 function skillTools(skillIds: string[]): AddedTool[] {
   return enabledSkills(skillIds).map(({ function_def, implementation }) => ({
-    name: function_def.name,
-    definition: withSentName(function_def),
+    definition: function_def,
     async run(args, { workspace, signal }) {
       const { success, result, error } = await executeSkillSandbox(implementation, args, workspace, undefined, signal);
       return success ? result : { error };
@@ -49,8 +40,7 @@ function skillTools(skillIds: string[]): AddedTool[] {
 function mcpTools(mcpIds: string[]): AddedTool[] {
   return enabledMcpServers(mcpIds).flatMap(({ id, tools }) =>
     tools.map((tool) => ({
-      name: tool.name,
-      definition: withSentName(mcpToolToOpenAIFunction(tool)),
+      definition: mcpToolToOpenAIFunction(tool),
       async run(args, { conversationId, signal }) {
         try {
           const answer = await callMcpTool(id, tool.name, args, { signal });

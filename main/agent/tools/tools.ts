@@ -9,6 +9,7 @@ import type { PromptSkill } from '#common/records/promptSkill';
 import type { FunctionDef } from '#common/records/skill';
 import { throwIfAborted } from '#main/core/abort';
 import type { ToolDefinition } from '#main/models/callLLM';
+import { toSentToolName } from '#main/models/toolNames';
 import { getPromptSkillByName, listPromptSkills } from '../prompt-skills/promptSkills';
 import { SKILL_FILE } from '../prompt-skills/skillFolders';
 import { getWorkspaceDir } from '../workspace/workspace';
@@ -45,7 +46,7 @@ export function buildToolsList(selection: ToolSelection, promptSkills: PromptSki
   const { fromSkills, fromMcp } = addedTools(selection);
   const toTool = (definition: FunctionDef): ToolDefinition => ({
     type: 'function',
-    function: normalizeFunctionSchema(definition),
+    function: { ...normalizeFunctionSchema(definition), name: toSentToolName(definition.name) },
   });
   return [
     ...core.map(toTool),
@@ -62,13 +63,13 @@ export function parseArguments(call: ToolCall): Args {
 
 function findAddedTool(sentName: string, selection: ToolSelection) {
   const { fromSkills, fromMcp } = addedTools(selection);
-  return [...fromSkills, ...fromMcp].find(({ definition }) => definition.name === sentName);
+  return [...fromSkills, ...fromMcp].find(({ definition }) => toSentToolName(definition.name) === sentName);
 }
 
 /** The name under which the user knows the tool of a call. */
 export function ownNameOf(call: ToolCall, selection: ToolSelection): string {
   const sentName = call.function?.name ?? '';
-  return findAddedTool(sentName, selection)?.name || sentName || 'unknown';
+  return findAddedTool(sentName, selection)?.definition.name || sentName || 'unknown';
 }
 
 /** Runs one call. A failure is a result that the model can read; only an abort rejects. */
