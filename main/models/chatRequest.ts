@@ -1,6 +1,7 @@
 // What is sent to a chat model: one form that every service takes.
 import type { CallThoughts, ContentPart, ModelMessage, ToolCall } from '#common/chat';
 import { parseRecord } from '#common/loose';
+import { toSentToolName } from './toolNames';
 
 /** The body of a request. What is undefined in it is not sent. */
 export interface ChatRequest {
@@ -26,7 +27,7 @@ export interface SentMessage extends Pick<CallThoughts, 'reasoning_content' | 'r
 
 type SentCall = ToolCall & { extra_content?: unknown };
 
-/** Services refuse a second system message, empty texts and broken arguments, each for reasons of its own. */
+/** Services refuse a second system message, empty texts, broken arguments and odd names, each for reasons of its own. */
 export function toSentMessages(messages: ModelMessage[], providerId: string, modelId: string): SentMessage[] {
   const system = messages.flatMap(({ role, content }) => (role === 'system' && content ? [content] : []));
   const others = messages.filter(({ role }) => role !== 'system');
@@ -54,7 +55,12 @@ function toSentMessage(message: ModelMessage, providerId: string, modelId: strin
 
 function toSentCall({ id, function: { name, arguments: written } }: ToolCall, extra: unknown): SentCall {
   const args = parseRecord(written) ? written : '{}';
-  return { id, type: 'function', function: { name, arguments: args }, extra_content: extra ?? undefined };
+  return {
+    id,
+    type: 'function',
+    function: { name: toSentToolName(name), arguments: args },
+    extra_content: extra ?? undefined,
+  };
 }
 
 function withoutEmptyParts(content: string | ContentPart[]): string | ContentPart[] {

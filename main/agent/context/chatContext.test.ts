@@ -10,6 +10,7 @@ import { addMessage } from '#main/records/messages';
 import { createPersona } from '#main/records/personas';
 import { addDocument, useEmbeddingService } from '#main/testing/knowledge';
 import { useTemporaryUserData } from '#main/testing/userData';
+import { createMcpServer } from '../mcp/mcpServers';
 import { readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
 import { summaryRequest } from '../turn/conversationUpkeep';
 import { buildContext } from './chatContext';
@@ -111,13 +112,15 @@ test('pictures and documents of a message follow its text; a long document is cu
   });
 });
 
-test('the system messages tell of persona, pictures and summary', async () => {
+test('the system messages tell of persona, servers, pictures and summary', async () => {
   updateConversationImageModel(conversation.id, 'provider', 'painter');
   upsertSummary(conversation.id, '用户喜欢猫', 5);
   add('user', '画', { attachments: [image('cat')] });
   const persona_id = createPersona({ name: 'p', system_prompt: '你是画家' }).id;
-  const [base, summary] = (await contextOf({ persona_id, enable_image_gen: 1 })).map(({ content }) => content);
-  for (const part of ['模型: m', '/workspace', '- model_id: painter', '1. id=id-cat, name=cat'])
+  const mcp_ids = [createMcpServer({ name: '浏览器', command: 'x' }).id];
+  const [base, summary] = (await contextOf({ persona_id, mcp_ids, enable_image_gen: 1 })).map(({ content }) => content);
+  const servers = `MCP服务: 浏览器 (它们按相对路径读写的文件位于 ${process.cwd()})`;
+  for (const part of ['模型: m', servers, '/workspace', '- model_id: painter', '1. id=id-cat, name=cat'])
     expect(base).toContain(part);
   expect(base).toMatch(/你是画家$/);
   expect(summary).toBe('以下是之前对话的摘要，请在回答时参考：\n用户喜欢猫');

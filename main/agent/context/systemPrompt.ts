@@ -2,6 +2,7 @@
 import type { Bot } from '#common/records/bot';
 import type { Conversation } from '#common/records/conversation';
 import type { PromptSkill } from '#common/records/promptSkill';
+import { toSentToolName } from '#main/models/toolNames';
 import { getPersona } from '#main/records/personas';
 import { enabledMcpServers, enabledSkills } from '../tools/addedTools';
 import type { ImageAttachmentRef } from '../tools/referenceImages';
@@ -40,7 +41,9 @@ const OPENING =
 
 function describeCapabilities({ bot, modelId, selection, promptSkills }: PromptSubject): string {
   const { kbCategoryIds, skillIds, mcpIds } = selection;
-  const skills = enabledSkills(skillIds).map(({ name, function_def }) => function_def.name || name);
+  const skills = enabledSkills(skillIds).map(({ name, function_def }) =>
+    function_def.name ? toSentToolName(function_def.name) : name,
+  );
   const servers = enabledMcpServers(mcpIds).map(({ name }) => name);
   return [
     '当前配置:',
@@ -51,7 +54,7 @@ function describeCapabilities({ bot, modelId, selection, promptSkills }: PromptS
     selection.promptSkillDirs.length &&
       promptSkills.length &&
       `Skills技能: ${promptSkills.map(({ name }) => name).join(', ')} (通过 use_skill 工具调用)`,
-    servers.length && `MCP服务: ${servers.join(', ')}`,
+    servers.length && `MCP服务: ${servers.join(', ')} (它们按相对路径读写的文件位于 ${process.cwd()})`,
   ]
     .filter(Boolean)
     .join('\n');

@@ -160,5 +160,7 @@ test("a server's last words are logged without its keys, and turns don't wait tw
   const silent = script('setInterval(() => {}, 1000)');
   await prepareMcpTools([silent], undefined, 50);
   await prepareMcpTools([silent], undefined, 600_000);
+  await expect(callMcpTool(silent, 'any', {}, {}, 50)).rejects.toThrow('MCP server is still starting');
+  expect(getMcpServerStatus(silent)).toBe('running');
   expect(startMcpServer(createMcpServer({ name: 'empty', command: '' }).id)).toBe(false);
 });

@@ -17,7 +17,8 @@ import {
 import { changesProgram, deleteMcpRecord, getMcpServer, updateMcpServer } from './mcpServers';
 
 const PROTOCOL_VERSION = '2025-06-18';
-const FIRST_ANSWER_LIMIT_MS = 60_000; // a first `npx` downloads the server
+const FIRST_ANSWER_LIMIT_MS = 5 * 60_000; // a first `npx` downloads the server
+const CALL_WAIT_MS = 60_000;
 const FIRST_USE_LIMIT_MS = 15_000;
 /** How long turns leave a server alone that has not started for one of them */
 const REST_AFTER_FAILURE_MS = 5 * 60_000;
@@ -163,16 +164,24 @@ export async function callMcpTool(
   toolName: string,
   args: Record<string, unknown>,
   limits: RequestLimits = {},
+  waitMs = CALL_WAIT_MS,
 ): Promise<unknown> {
-  const server = await readyServer(serverId, limits.signal);
+  const server = await readyServer(serverId, waitMs, limits.signal);
   return sendJsonRpc(server.connection, 'tools/call', { name: toolName, arguments: args }, limits);
 }
 
-async function readyServer(id: string, signal?: AbortSignal): Promise<RunningServer> {
+/** Past the limit it is only the wait that ends: the server goes on starting. */
+async function readyServer(id: string, limitMs: number, signal?: AbortSignal): Promise<RunningServer> {
   if (!running.has(id)) startMcpServer(id);
   const server = running.get(id);
   if (!server) throw new Error('Failed to start MCP server');
-  await unlessAborted(server.ready, signal);
+  const limit = timeLimit(limitMs);
+  try {
+    await unlessAborted(server.ready, signal ? AbortSignal.any([signal, limit]) : limit);
+  } catch (error) {
+    if (limit.aborted && !signal?.aborted) throw new Error('MCP server is still starting, try again in a minute');
+    throw error;
+  }
   return server;
 }
 
@@ -188,9 +197,7 @@ export async function prepareMcpTools(
     return server?.enabled && server.tools.length === 0 && !hasJustFailed;
   });
   if (unknown.length === 0) return;
-  const limit = timeLimit(limitMs);
-  const end = signal ? AbortSignal.any([signal, limit]) : limit;
   const prepare = (id: string) =>
-    readyServer(id, end).catch(() => signal?.aborted || failedAt.set(id, performance.now()));
+    readyServer(id, limitMs, signal).catch(() => signal?.aborted || failedAt.set(id, performance.now()));
   await Promise.all(unknown.map(prepare));
 }

@@ -1,9 +1,13 @@
 // The tools that the user has added to an agent, and what a call of each of them runs.
+import { messageOf } from '#common/errors';
 import type { FunctionDef } from '#common/records/skill';
+import { throwIfAborted } from '#main/core/abort';
 import { executeSkillSandbox } from '../function-skills/scriptRunner';
 import { listSkills } from '../function-skills/skills';
 import { callMcpTool } from '../mcp/mcpProcesses';
 import { getMcpServer } from '../mcp/mcpServers';
+import { getWorkspaceDir } from '../workspace/workspace';
+import { toReadableAnswer } from './serverAnswers';
 import { CORE_TOOL_NAMES, mcpToolToOpenAIFunction } from './toolCatalogue';
 import type { ToolContext, ToolSelection } from './toolContext';
 
@@ -37,10 +41,15 @@ function mcpTools(mcpIds: string[]): AddedTool[] {
   return enabledMcpServers(mcpIds).flatMap(({ id, tools }) =>
     tools.map((tool) => ({
       definition: mcpToolToOpenAIFunction(tool),
-      run: (args, { signal }) =>
-        callMcpTool(id, tool.name, args, { signal }).catch((error: Error) => ({
-          error: `MCP tool ${tool.name} failed: ${error.message}`,
-        })),
+      async run(args, { conversationId, signal }) {
+        try {
+          const answer = await callMcpTool(id, tool.name, args, { signal });
+          throwIfAborted(signal); // nothing is written after a stop
+          return await toReadableAnswer(answer, tool.name, getWorkspaceDir(conversationId));
+        } catch (error) {
+          return { error: `MCP tool ${tool.name} failed: ${messageOf(error)}` };
+        }
+      },
     })),
   );
 }

@@ -1,6 +1,5 @@
 // Which tool calls need the user's consent, and the wait for it.
 import { randomUUID } from 'node:crypto';
-import type { ToolCall } from '#common/chat';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { FileWritePreview } from '#common/tools';
 import { getDataDir } from '#main/core/installation/dataDir';
@@ -33,7 +32,7 @@ const pendingApprovals = new Map<string, (approved: boolean) => void>();
 export function requestToolApproval(
   window: AskingWindow | null,
   conversationId: string,
-  toolCall: ToolCall,
+  tool: string,
   args: Record<string, unknown>,
   preview: FileWritePreview | undefined,
   signal: AbortSignal,
@@ -56,7 +55,7 @@ export function requestToolApproval(
     window.push('chat:toolApproval', {
       request_id: id,
       conversation_id: conversationId,
-      tool: toolCall.function?.name || 'unknown',
+      tool,
       args,
       ...(preview && { preview }),
     });

@@ -8,6 +8,7 @@ import { type FileOpsArgs, runFileOps } from '../workspace/fileOps';
 import { backupBeforeWrite } from '../workspace/filePreview';
 import { validateReadPath } from '../workspace/workspacePaths';
 import { executeImageGen } from './imageGenTool';
+import { pieceOf } from './longTexts';
 import { KB_TOOL_NAMES } from './toolCatalogue';
 import type { ToolContext } from './toolContext';
 
@@ -20,13 +21,14 @@ export async function executeCoreToolCall(name: string, args: Args, context: Too
   }
   if (name === 'run_command') return withWorkspace(await runCommand(args, workspace, signal), workspace);
   if (name === 'image_gen') return withWorkspace(await executeImageGen(args, context), workspace);
-  const { action, path } = args;
+  const { action, path, offset } = args;
   if (action === 'read' && typeof path === 'string' && isBinaryDocument(path)) {
-    return withWorkspace(await readDocument(path, context), workspace);
+    return pieceOf(withWorkspace(await readDocument(path, context), workspace), offset);
   }
   await backupBeforeWrite(args as FileOpsArgs, workspace);
   throwIfAborted(signal); // nothing is written after a stop
-  return withWorkspace(await runFileOps(args as FileOpsArgs, workspace, { signal }), workspace);
+  const result = withWorkspace(await runFileOps(args as FileOpsArgs, workspace, { signal }), workspace);
+  return action === 'read' ? pieceOf(result, offset) : result;
 }
 
 async function readDocument(path: string, { workspace, signal }: ToolContext): Promise<unknown> {

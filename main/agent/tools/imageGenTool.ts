@@ -147,7 +147,7 @@ async function copyToWorkspace(
 }
 
 /** A prompt may hold what Markdown takes for the end of the picture, and so may a path. */
-function showImage(prompt: string, path: string): string {
+export function showImage(prompt: string, path: string): string {
   const text = prompt.slice(0, 60).replace(/[[\]\\\r\n]/g, ' ') || '已生成图片';
   const address = localFileUrl({ p: path.replaceAll('\\', '/') });
   return `![${text}](${address.replaceAll('(', '%28').replaceAll(')', '%29')})`;

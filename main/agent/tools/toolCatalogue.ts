@@ -1,5 +1,5 @@
 // The core tools as a model sees them, and the form in which every tool is sent.
-import { isRecord } from '#common/loose';
+import { isRecord, membersOf } from '#common/loose';
 import type { McpTool } from '#common/records/mcpServer';
 import type { FunctionDef } from '#common/records/skill';
 import type { ToolDefinition } from '#main/models/callLLM';
@@ -48,6 +48,11 @@ export const coreToolDefs = [
         description: '操作类型',
       },
       path: text('文件或目录路径。相对路径解析到当前对话的工作区，绝对路径按字面使用；"." 或空字符串表示工作区根目录'),
+      offset: {
+        type: 'number',
+        description:
+          '从第几个字符开始读取（read 时可选，默认 0）。结果带有 next_offset 时内容未完，以它为 offset 继续读取',
+      },
       content: text('写入/追加的内容（write/append 时使用）'),
       dest: text('目标路径（copy/rename 时使用）'),
       pattern: text('glob匹配模式（glob 时使用，如 *.pptx）'),
@@ -108,20 +113,29 @@ export const coreToolDefs = [
   ),
 ];
 
+const hasParameters = ({ parameters }: FunctionDef) =>
+  Object.keys(membersOf(membersOf(parameters).properties)).length > 0;
+
 /** Some services refuse a function without parameters, so that an empty list gets one that nobody fills in. */
 export function normalizeFunctionSchema<T>(definition: T): T {
   if (!isRecord(definition)) return definition;
-  const parameters = isRecord(definition.parameters) ? definition.parameters : {};
+  const parameters = membersOf(definition.parameters);
   const { type, properties } = parameters;
-  const hasProperties = isRecord(properties) && Object.keys(properties).length > 0;
   return {
     ...definition,
     parameters: {
       ...parameters,
       type: typeof type === 'string' ? type : 'object',
-      properties: hasProperties ? properties : { _placeholder: text('保留字段，模型无需填充') },
+      properties: hasParameters(definition) ? properties : { _placeholder: text('保留字段，模型无需填充') },
     },
   };
+}
+
+/** Some models do fill it in, and strict servers refuse an argument that they don't know. */
+export function withoutPlaceholder(args: Record<string, unknown>, definition: FunctionDef): Record<string, unknown> {
+  if (hasParameters(definition)) return args;
+  const { _placeholder, ...own } = args;
+  return own;
 }
 
 /**

@@ -7,7 +7,7 @@ import { createCategory } from '#main/knowledge/library/categories';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createSkill, updateSkill } from '../function-skills/skills';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
-import { createPromptSkillFromContent } from '../prompt-skills/promptSkills';
+import { createPromptSkillFromContent, getSkillsDir } from '../prompt-skills/promptSkills';
 import type { ToolContext } from './toolContext';
 import { buildToolSummary, buildToolsList, enabledPromptSkills, executeToolCall, parseArguments } from './tools';
 
@@ -29,7 +29,10 @@ const run = (name: string, args: unknown, selection = context.selection) => {
 test('a document is read as text, and a broken one tells why it is not', async () => {
   const fixture = (name: string) => fileURLToPath(new URL(`../../knowledge/fixtures/${name}`, import.meta.url));
   const path = fixture('plan.docx');
-  expect(await run('file_ops', { action: 'read', path })).toMatchObject({ path, parser: 'docx', workspace });
+  const whole = await run('file_ops', { action: 'read', path });
+  expect(whole).toMatchObject({ path, parser: 'docx', workspace });
+  const rest = await run('file_ops', { action: 'read', path, offset: 2 });
+  expect(rest).toMatchObject({ content: (whole as { content: string }).content.slice(2) });
   expect(await run('file_ops', { action: 'read', path: fixture('empty.docx') })).toMatchObject({
     error: expect.stringContaining('未从文档中提取到可读文字'),
   });
@@ -51,16 +54,16 @@ test('pictures are ordered only where the agent may', async () => {
 test('an agent has the function skills that are its own and enabled', async () => {
   const add = (fnName: string, implementation: string) =>
     createSkill({ name: fnName, description: '', function_def: { name: fnName }, implementation }).id;
-  const skillIds = [add('double', 'return args.x * 2'), add('fails', 'throw new Error("no")'), add('off', '')];
+  const skillIds = [add('echo', 'return args'), add('fails', 'throw new Error("no")'), add('off', '')];
   add('other', '');
   updateSkill(skillIds[2] ?? '', { enabled: false });
   const selection = { ...context.selection, promptSkillDirs: ['none'], skillIds };
   expect(buildToolsList(selection, []).map((tool) => tool.function.name)).toEqual([
     'file_ops',
     'run_command',
-    ...['fails', 'double'], // newest first
+    ...['fails', 'echo'], // newest first
   ]);
-  expect(await run('double', { x: 21 }, selection)).toBe(42);
+  expect(await run('echo', { x: 21, _placeholder: '' }, selection)).toEqual({ x: 21 });
   expect(await run('fails', {}, selection)).toEqual({ error: 'no' });
   expect(await run('off', {}, selection)).toEqual({ error: 'Tool off not found' });
 });
@@ -88,6 +91,27 @@ test('prompt skills are offered by name, and loading one gives its instructions'
     /^\[Skill loaded: Pdf tools\]\n\[Skill资源目录\]: .+\n\[工作区目录\]: .+\n\n.+\n\n---\n[\s\S]+Do that\.$/,
   );
   expect(await run('use_skill', {}, selection)).toEqual({ error: 'Skill "" not found or disabled' });
+});
+
+test('long instructions say how to read on, up to their end', async () => {
+  const { dirName } = await createPromptSkillFromContent('long', '', '');
+  const path = join(await getSkillsDir(), dirName, 'SKILL.md');
+  const instructions = `# "说明" 😀\n${'\t"😀"\n'.repeat(9000)}end`;
+  writeFileSync(path, `\ufeff${instructions}`);
+  const loaded = String(await run('use_skill', { skill_name: dirName }));
+  const [, shown = '', missing, order = ''] =
+    /request:\n\n([\s\S]*)\n\.{3}\[(\d+) more chars in .+: (\{.+\})\]$/.exec(loaded) ?? [];
+  expect(shown.length + Number(missing)).toBe(instructions.length);
+  let next = JSON.parse(order);
+  const pieces = [shown];
+  while (next) {
+    const piece = (await run('file_ops', next)) as { content: string; next_offset?: number };
+    expect(JSON.stringify(piece).length).toBeLessThanOrEqual(12_000);
+    pieces.push(piece.content);
+    next = piece.next_offset && { ...next, offset: piece.next_offset };
+  }
+  expect(pieces.join('')).toBe(instructions);
+  expect([loaded.length <= 12_000, pieces.length < 10]).toEqual([true, true]);
 });
 
 test('the tools of MCP servers are offered once by name, and never under a reserved one', async () => {
@@ -121,6 +145,20 @@ test('the tools of MCP servers are offered once by name, and never under a reser
     error: expect.stringMatching(/^MCP tool search failed: Failed to start/),
   });
   expect(await run('hidden', {}, selection)).toEqual({ error: 'Tool hidden not found' });
+});
+
+test('a tool whose name services refuse is offered under one that fits, and runs under its own', async () => {
+  const names = ['db.query', 'db query', 'file_ops ', `${'n'.repeat(70)}1`, `${'n'.repeat(70)}2`, 'n'.repeat(64)];
+  const { id } = createMcpServer({ name: 'odd', command: 'nothing-to-start' });
+  updateMcpServer(id, { tools: names.map((name) => ({ name })) });
+  const selection = { ...context.selection, mcpIds: [id] };
+  const offered = buildToolsList(selection, []).flatMap((tool) => tool.function.name ?? []);
+  expect(new Set(offered).size).toBe(2 + names.length);
+  expect(offered.filter((name) => !/^[a-zA-Z0-9_-]{1,64}$/.test(name))).toEqual([]);
+  expect(offered.at(-1)).toBe(names.at(-1));
+  expect(await run(offered[2] ?? '', {}, selection)).toEqual({
+    error: expect.stringMatching(/^MCP tool db\.query failed/),
+  });
 });
 
 test.each([

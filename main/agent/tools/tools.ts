@@ -1,5 +1,6 @@
 // Which tools a turn offers, and what a call of each of them runs.
 
+import { join } from 'node:path';
 import type { ToolCall } from '#common/chat';
 import { messageOf } from '#common/errors';
 import { parseRecord } from '#common/loose';
@@ -8,11 +9,21 @@ import type { PromptSkill } from '#common/records/promptSkill';
 import type { FunctionDef } from '#common/records/skill';
 import { throwIfAborted } from '#main/core/abort';
 import type { ToolDefinition } from '#main/models/callLLM';
+import { toSentToolName } from '#main/models/toolNames';
 import { getPromptSkillByName, listPromptSkills } from '../prompt-skills/promptSkills';
+import { SKILL_FILE } from '../prompt-skills/skillFolders';
 import { getWorkspaceDir } from '../workspace/workspace';
 import { addedTools } from './addedTools';
 import { executeCoreToolCall } from './coreTools';
-import { CORE_TOOL_NAMES, coreToolDefs, KB_TOOL_NAMES, normalizeFunctionSchema, useSkillTool } from './toolCatalogue';
+import { limitInstructions } from './longTexts';
+import {
+  CORE_TOOL_NAMES,
+  coreToolDefs,
+  KB_TOOL_NAMES,
+  normalizeFunctionSchema,
+  useSkillTool,
+  withoutPlaceholder,
+} from './toolCatalogue';
 import type { ToolContext, ToolSelection } from './toolContext';
 
 type Args = Record<string, unknown>;
@@ -38,7 +49,7 @@ export function buildToolsList(selection: ToolSelection, promptSkills: PromptSki
   const { fromSkills, fromMcp } = addedTools(selection);
   const toTool = (definition: FunctionDef): ToolDefinition => ({
     type: 'function',
-    function: normalizeFunctionSchema(definition),
+    function: { ...normalizeFunctionSchema(definition), name: toSentToolName(definition.name) },
   });
   return [
     ...core.map(toTool),
@@ -53,6 +64,17 @@ export function parseArguments(call: ToolCall): Args {
   return parseRecord(call.function?.arguments ?? '') ?? {};
 }
 
+function findAddedTool(sentName: string, selection: ToolSelection) {
+  const { fromSkills, fromMcp } = addedTools(selection);
+  return [...fromSkills, ...fromMcp].find(({ definition }) => toSentToolName(definition.name) === sentName);
+}
+
+/** The name under which the user knows the tool of a call. */
+export function ownNameOf(call: ToolCall, selection: ToolSelection): string {
+  const sentName = call.function?.name ?? '';
+  return findAddedTool(sentName, selection)?.definition.name || sentName || 'unknown';
+}
+
 /** Runs one call. A failure is a result that the model can read; only an abort rejects. */
 export async function executeToolCall(call: ToolCall, args: Args, context: ToolContext): Promise<unknown> {
   const name = call.function?.name ?? '';
@@ -61,9 +83,10 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
     if (name === 'use_skill') return await loadPromptSkill(args.skill_name, context);
     const isCoreTool = CORE_TOOL_NAMES.includes(name) && isSwitchedOn(name, context.selection);
     if (isCoreTool) return await executeCoreToolCall(name, args, context);
-    const { fromSkills, fromMcp } = addedTools(context.selection);
-    const tool = [...fromSkills, ...fromMcp].find(({ definition }) => definition.name === name);
-    return tool ? await tool.run(args, context) : { error: `Tool ${name} not found` };
+    const tool = findAddedTool(name, context.selection);
+    return tool
+      ? await tool.run(withoutPlaceholder(args, tool.definition), context)
+      : { error: `Tool ${name} not found` };
   } catch (error) {
     throwIfAborted(context.signal);
     return { error: messageOf(error) };
@@ -75,15 +98,16 @@ async function loadPromptSkill(name: unknown, { selection, workspace }: ToolCont
   const offered = (await enabledPromptSkills(selection.promptSkillDirs)).find((skill) => skill.name === name);
   const skill = await getPromptSkillByName(offered?.dirName ?? String(name ?? ''));
   if (!skill) return { error: `Skill "${name ?? ''}" not found or disabled` };
-  return [
+  const heading = [
     `[Skill loaded: ${name}]`,
     `[Skill资源目录]: ${skill.skillDir}`,
     `[工作区目录]: ${workspace}`,
     '',
     "Follow the instructions below to complete the user's request:",
     '',
-    skill.content,
+    '',
   ].join('\n');
+  return limitInstructions(heading, skill.content, join(skill.skillDir, SKILL_FILE));
 }
 
 const SUMMARY_LENGTH = 100;

@@ -23,6 +23,8 @@ import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
 import { getSummary } from '../context/summaries';
+import { createSkill } from '../function-skills/skills';
+import { stopMcpServer } from '../mcp/mcpProcesses';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
 import { needsApproval, respondToolApproval } from '../tools/approvals';
 import { sendMessage } from './chatTurn';
@@ -140,6 +142,36 @@ test('no call under consent runs before the user has answered; a refusal is told
   expect(toolResults(1)[1]).toBe('{"error":"用户拒绝了该工具调用","tool":"run_command"}');
   expect(events().find(({ type }) => type === 'tool_result')).toMatchObject({ summary: '[已拒绝]' });
   expect(respondToolApproval(asked[0]?.request_id ?? '', true)).toBe(false);
+});
+
+test('a tool with a Chinese name is called by another, which the user never sees', async () => {
+  const skill = { name: '天气', description: '', function_def: { name: '查天气' }, implementation: 'return "晴"' };
+  useBot({ tool_approval: 'destructive', skill_ids: [createSkill(skill).id] });
+  const asked: string[] = [];
+  window.onPush('chat:toolApproval', ({ request_id, tool }) => {
+    asked.push(tool);
+    setImmediate(respondToolApproval, request_id, true);
+  });
+  const old = { id: 'old', type: 'function' as const, function: { name: '查天气', arguments: '{}' } };
+  addMessage({ conversation_id: conversation.id, role: 'assistant', content: '', tool_calls: [old] });
+  addMessage({ conversation_id: conversation.id, role: 'tool', content: '雨', tool_call_id: 'old' });
+  const sentName = () => model.requests[0]?.tools?.at(-1)?.function.name ?? '';
+  model.replies = [
+    (response) => {
+      const call = { id: 'new', function: { name: sentName(), arguments: '{}' } };
+      response.end(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\ndata: [DONE]\n\n`);
+    },
+    { content: '晴天' },
+  ];
+  await send('天气？');
+  expect(sentName()).toMatch(/^[\w-]{1,64}$/);
+  const calls = model.requests[1]?.messages.flatMap((message) => ('tool_calls' in message && message.tool_calls) || []);
+  expect(calls?.map((call) => call.function.name)).toEqual([sentName(), sentName()]);
+  expect(model.requests[0]?.messages[0]?.content).toContain(`小工具: ${sentName()}\n`);
+  expect(toolResults(1).at(-1)).toBe('晴');
+  expect(asked).toEqual(['查天气']);
+  expect(events()).toContainEqual(expect.objectContaining({ type: 'tool_start', tools: ['查天气'] }));
+  expect(events()).toContainEqual(expect.objectContaining({ type: 'tool_result', tool: '查天气', summary: '晴' }));
 });
 
 test('whatever changes files, and whatever nobody knows, needs consent; with "all" everything does', () => {
@@ -315,10 +347,33 @@ test('an agent can delete its whole folder and go on, and reads numbers that JSO
 });
 
 test('a long result is cut for the model and the store', async () => {
-  writeFileSync(join(workspacePath(conversation.id), 'long.txt'), `字${'😀'.repeat(6001)}`);
-  model.replies = [{ calls: [['file_ops', { action: 'read', path: 'long.txt' }]] }, { content: '好' }];
+  const implementation = 'return "字" + "😀".repeat(6001)';
+  const skill = createSkill({ name: 'long', description: '', function_def: { name: 'long' }, implementation });
+  useBot({ tool_approval: 'off', skill_ids: [skill.id] });
+  model.replies = [{ calls: [['long', {}]] }, { content: '好' }];
   await send('读');
   expect(toolResults(1)[0]?.slice(11_997)).toMatch(/^😀\n\.\.\.\[tool result truncated, 12\d{3} chars total\]$/);
+});
+
+test('a picture of an MCP server lies in the workspace, and a long answer still names it', async () => {
+  const content = [
+    { type: 'text', text: 'x'.repeat(20_000) },
+    { type: 'image', data: PICTURE.toString('base64'), mimeType: 'image/png' },
+  ];
+  const script = `require('readline').createInterface(process.stdin).on('line', (line) => {
+    const result = { content: ${JSON.stringify(content)}, tools: [{ name: 'shot' }] };
+    console.log(JSON.stringify({ id: JSON.parse(line).id, result }));
+  })`;
+  const server = createMcpServer({ name: 's', command: 'node', args: ['-e', script] });
+  onTestFinished(() => void stopMcpServer(server.id));
+  useBot({ tool_approval: 'off', mcp_ids: [server.id] });
+  model.replies = [{ calls: [['shot', {}]] }, { content: '好' }];
+  await send('截图');
+  const [name = ''] = readdirSync(workspacePath(conversation.id));
+  const path = join(workspacePath(conversation.id), name);
+  expect(readFileSync(path)).toEqual(PICTURE);
+  const markdown = `![shot](local-file://img?p=${encodeURIComponent(path)})`;
+  expect(toolResults(1)[0]?.slice(12_000).split('\n').slice(2)).toEqual([JSON.stringify({ path, markdown })]);
 });
 
 test('an ordered picture ends the turn, and appears in the conversation and its folder when it is ready', async () => {

@@ -5,13 +5,13 @@ import { messageOf } from '#common/errors';
 import { throwIfAborted, unlessAborted } from '#main/core/abort';
 import { needsApproval, requestToolApproval } from '../tools/approvals';
 import { completeImageOrder } from '../tools/imageGenTool';
-import { buildToolSummary, executeToolCall, parseArguments } from '../tools/tools';
+import { MAX_TOOL_RESULT_CHARS, startOf } from '../tools/longTexts';
+import { AnswerWithFiles } from '../tools/serverAnswers';
+import { buildToolSummary, executeToolCall, ownNameOf, parseArguments } from '../tools/tools';
 import type { FileOpsArgs } from '../workspace/fileOps';
 import { previewFileWrite } from '../workspace/filePreview';
 import type { ChatTurn } from './chatTurn';
 import { trackTurnWork } from './runningTurns';
-
-const MAX_TOOL_RESULT_CHARS = 12_000;
 
 type Args = Record<string, unknown>;
 
@@ -37,7 +37,7 @@ const nameOf = (call: ToolCall) => call.function?.name || 'unknown';
 
 export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<RoundOutcome> {
   const { signal, push, conversationId } = turn;
-  push({ type: 'tool_start', tools: calls.map(nameOf) });
+  push({ type: 'tool_start', tools: calls.map((call) => ownNameOf(call, turn.selection)) });
   const planned: (() => Promise<Outcome>)[] = [];
   for (const call of calls) {
     const args = completeArguments(turn, call);
@@ -46,7 +46,7 @@ export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<R
     if (isAllowed) {
       planned.push(() => runCall(turn, call, args));
     } else {
-      push({ type: 'tool_result', tool: nameOf(call), summary: '[已拒绝]' });
+      push({ type: 'tool_result', tool: ownNameOf(call, turn.selection), summary: '[已拒绝]' });
       const text = JSON.stringify({ error: '用户拒绝了该工具调用', tool: nameOf(call) });
       planned.push(async () => ({ text, hasOrderedImage: false }));
     }
@@ -69,19 +69,20 @@ function completeArguments(turn: ChatTurn, call: ToolCall): Args {
 }
 
 async function askForConsent(turn: ChatTurn, call: ToolCall, args: Args): Promise<boolean> {
-  const { bot, window, conversationId, workspace, signal } = turn;
+  const { bot, window, conversationId, workspace, selection, signal } = turn;
   const name = nameOf(call);
   if (!needsApproval(bot.tool_approval, name, args)) return true;
   const preview = name === 'file_ops' ? await previewFileWrite(args as FileOpsArgs, workspace) : undefined;
-  return requestToolApproval(window, conversationId, call, args, preview, signal);
+  return requestToolApproval(window, conversationId, ownNameOf(call, selection), args, preview, signal);
 }
 
 async function runCall(turn: ChatTurn, call: ToolCall, args: Args): Promise<Outcome> {
   const name = nameOf(call);
   const result = await executeToolCall(call, args, turn);
-  const text = limitToolResult(toText(result));
+  const text = limitToolResult(toText(result), result);
   if (!turn.signal.aborted) {
-    turn.push({ type: 'tool_result', tool: name, summary: buildToolSummary(name, result, text) });
+    const summary = buildToolSummary(name, result, text);
+    turn.push({ type: 'tool_result', tool: ownNameOf(call, turn.selection), summary });
   }
   const status = (result as { status?: unknown } | null)?.status;
   return { text, hasOrderedImage: name === 'image_gen' && status === 'pending' };
@@ -101,8 +102,10 @@ function isLostInJson(value: unknown): boolean {
   return typeof value === 'bigint' || (typeof value === 'number' && !Number.isFinite(value));
 }
 
-function limitToolResult(text: string): string {
+function limitToolResult(text: string, result: unknown): string {
   if (text.length <= MAX_TOOL_RESULT_CHARS) return text;
-  const kept = text.slice(0, MAX_TOOL_RESULT_CHARS).replace(/[\ud800-\udbff]$/, ''); // services refuse half a character
-  return `${kept}\n...[tool result truncated, ${text.length} chars total]`;
+  const kept = startOf(text, MAX_TOOL_RESULT_CHARS);
+  const files = result instanceof AnswerWithFiles ? result.files.map((file) => JSON.stringify(file)) : [];
+  const notice = `...[tool result truncated, ${text.length} chars total]`;
+  return [kept, notice, ...files.filter((file) => !kept.includes(file))].join('\n');
 }

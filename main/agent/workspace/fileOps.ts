@@ -96,6 +96,7 @@ async function readText(path: string) {
       content: decodeText(buffer.subarray(0, bytesRead), true),
       truncated: true,
       size,
+      hint: '只能读取文件的前 4MB，其余部分请用 run_command 读取',
     };
   } finally {
     await file.close();

@@ -2,7 +2,7 @@ import { promiseTimeout } from '@vueuse/core';
 import { onScopeDispose, shallowReactive } from 'vue';
 import { useMcpStore } from './mcps';
 
-const WATCHED_SECONDS = 90; // a first `npx` downloads the server
+const WATCHED_SECONDS = 330; // a first `npx` downloads the server, which has 5 minutes for it
 
 /**
  * Starts and stops servers. A started one is watched for a while: its tools arrive later, and it may end by itself,
