@@ -18,7 +18,7 @@ export interface RegisterBonus {
   granted: boolean;
   token?: number;
   credit?: number;
-  plan_id?: number;
+  plan_id?: number | null;
   /** Present once the plan is open. */
   user_plan_id?: number;
   /** Only when nothing was granted: `device_already_granted`, `ip_daily_limit` or another word. */

@@ -149,6 +149,8 @@ test('a registration gift is told once, and costs are measured against the balan
   expect(await notice.textContent()).toMatch(/金币\+ 10.*积分\+ 0\.50.*套餐已开通/);
   await page.getByRole('button', { name: '待处理' }).click();
   expect(await notice.textContent()).toMatch(/赠送套餐待后台处理$/);
+  await page.getByRole('button', { name: '无套餐' }).click();
+  expect(await notice.textContent()).toMatch(/赠送金币\+ 10$/);
   await notice.getByRole('button', { name: '关闭' }).click();
   await page.getByRole('button', { name: '不显示' }).click();
   expect(await page.getByTestId('pending').textContent()).toBe('待领取');
