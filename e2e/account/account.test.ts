@@ -175,9 +175,9 @@ test('a payment is booked although its dialog has gone, also after a start', asy
   const cancelled = await openOrder();
   await button('取消订单').click();
   await pay(cancelled);
-  await page.getByText('支付成功').waitFor();
+  await page.getByText('充值成功').waitFor();
   await sees(balances, '积分 702.50');
-  await button('关闭').last().click();
+  await dialog().waitFor({ state: 'detached' });
 
   const left = await openOrder();
   await button('关闭').first().click();
