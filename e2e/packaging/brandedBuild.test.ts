@@ -1,9 +1,13 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import { useFakePrograms } from '#desktop/testing';
+import { sendJson } from '#main/testing/httpServer';
 import { type ApplicationOptions, newUserData, startApplication } from '../application';
 import { openAddress, signInByForm } from '../signedIn';
 import { BRAND, copyProject } from './projectCopy';
@@ -83,8 +87,20 @@ test('a start that meets another version ends it and goes on', async () => {
   expect(await (await newer.page()).evaluate(() => api.updater.getVersion())).toBe('99.1.0');
 });
 
+/** An HTTPS service whose certificate only the system knows, once `SSL_CERT_FILE` names the file */
+async function startInspected(folder: string) {
+  const [key, certificate] = ['key.pem', 'certificate.pem'].map((name) => join(folder, name)) as [string, string];
+  const kind = ['-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=office', '-addext', 'subjectAltName=IP:127.0.0.1'];
+  execFileSync('openssl', ['req', '-x509', ...kind, '-keyout', key, '-out', certificate], { stdio: 'ignore' });
+  const keys = { key: readFileSync(key), cert: readFileSync(certificate) };
+  const server = createServer(keys, (_, response) => sendJson(response, 200, { data: [{ id: 'inspected' }] }));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  return { url: `https://127.0.0.1:${(server.address() as AddressInfo).port}`, certificate };
+}
+
 test.runIf(process.platform === 'linux' && process.arch === 'x64')(
-  'with the Node.js and the SQLite that ship it starts, and keeps a record',
+  'with the Node.js and the SQLite that ship it starts, keeps a record, and trusts what the system trusts',
   async () => {
     const assemble = `const { assemble, SHIPPED } = await import('./scripts/release/runtime.mjs');
       assemble('shipped', { os: 'linux', cpu: 'x64' }, { dist: 'dist', work: process.cwd() });
@@ -101,8 +117,11 @@ test.runIf(process.platform === 'linux' && process.arch === 'x64')(
     const first = start({ node, program, userData });
     await (await first.page()).evaluate(() => api.settings.invoke('set', 'vector_model', '留下'));
     await first.stop();
-    const page = await start({ node, program, userData }).page();
+    const { url, certificate } = await startInspected(join(userData, '..'));
+    const page = await start({ node, program, userData, env: { SSL_CERT_FILE: certificate } }).page();
     expect(await page.evaluate(() => api.settings.invoke('get', 'vector_model'))).toBe('留下');
+    const models = () => page.evaluate((url) => api.model.invoke('fetchRemote', url, 'key').catch(String), url);
+    await expect.poll(models).toEqual(['inspected']); // the certificates come a moment after the window
   },
   BUILDS_WITHIN_MS,
 );

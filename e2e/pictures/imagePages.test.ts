@@ -190,6 +190,13 @@ test('the gallery hands over a picture at full size, and its picker adds a reduc
   await expect.poll(async () => (await widths()).filter(Boolean).length, PATIENT).toBe(2);
   expect(await references.first().getAttribute('src')).toMatch(/^data:image\/png/);
   expect(await references.last().getAttribute('src')).toMatch(/^data:image\/jpeg/);
+
+  const drawing = join(running.application.userData, '..', 'icon.svg');
+  writeFileSync(drawing, '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>');
+  await page.evaluate((path) => api.gallery.invoke('addToCreation', path), drawing);
+  await openAddress(page, '/gallery');
+  await button('作为参考图生图').first().click();
+  await expect.poll(widths, PATIENT).toEqual([30]);
 });
 
 test('the way back from the editor does not lay a prompt from the address over what was typed since', async () => {

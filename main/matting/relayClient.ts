@@ -8,8 +8,6 @@ import { extensionOf } from '#common/paths';
 import type { MattingCallResult } from '#common/records/matting';
 import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, hideLogin } from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
-import { causeOf } from '#main/core/abort';
-import { isTimeLimit } from '#main/core/timeLimit';
 import { MAX_FILE_SIZE, requireContent } from './sourceFile';
 
 const POLL_INTERVAL_MS = 2000;
@@ -33,10 +31,7 @@ async function submit(localPath: string): Promise<string> {
   // Read from the disk while it is sent, and again when a renewed login sends it a second time.
   body.append('image', await openAsBlob(localPath, { type: contentTypeOf(localPath) }), basename(localPath));
   const options = { method: 'POST', body, timeoutMs: UPLOAD_LIMIT_MS };
-  const sent = askCloud('/gateway/matting/segment', options, '云端抠图提交 401');
-  const { ok, status, data } = await sent.catch((error) => {
-    throw isTimeLimit(causeOf(error)) ? new Error('请求超时，请检查网络后重试') : error;
-  });
+  const { ok, status, data } = await askCloud('/gateway/matting/segment', options, '云端抠图提交 401');
   if (!ok) throw new Error(textOf(data.error) || `云端提交失败 (HTTP ${status})`);
   if (!data.task_id) throw new Error('云端未返回 task_id');
   return textOf(data.task_id);

@@ -62,11 +62,13 @@ test('published templates come with whole web addresses, and with no paths', asy
 
 test('a list that the cloud does not know is empty; other errors are failures', async () => {
   answers = [404, 404, 500, 404, 500, 503].map((status) => [status, { error: '坏了' }]);
+  answers.push([200, undefined]);
   expect(await templates.cloudCategories()).toEqual([]);
   expect(await templates.cloudList({ page: 2 })).toEqual({ items: [], total: 0, page: 2, pageSize: 24 });
   await expect(templates.cloudList()).rejects.toThrow('HTTP 500: {"error":"坏了"}');
   await expect(templates.cloudGet(1)).rejects.toThrow('HTTP 404');
   await expect(inspirations.fetchOnlineInspirations()).rejects.toThrow('HTTP 503');
+  await expect(templates.cloudList()).rejects.toThrow('服务器返回了无效的响应');
 });
 
 test('the square is asked by the id of a category, where the cloud knows its name', async () => {

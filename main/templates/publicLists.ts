@@ -1,5 +1,5 @@
 // What the cloud shows to everybody: asked without a login, and read with care.
-import { listOf, membersOf, textOf } from '#common/loose';
+import { listOf, parseRecord, textOf } from '#common/loose';
 import { TEMPLATE_LIMITS } from '#common/records/creativeTemplate';
 import { cloudUrl } from '#main/cloud/cloudLogin';
 import { describeFetchError, sendRequest } from '#main/core/http';
@@ -26,7 +26,9 @@ export async function getPublic(path: string, timeoutMs: number): Promise<Record
     throw new Error(isTimeLimit(cause) ? `Request timeout after ${timeoutMs}ms` : describeFetchError(cause), { cause });
   }
   if (status >= 400) throw new PublicListError(status, body);
-  return membersOf(JSON.parse(body));
+  const answer = parseRecord(body);
+  if (!answer) throw new Error('服务器返回了无效的响应'); // the login page of a hotel's network, for one
+  return answer;
 }
 
 export function listQuery(query: { page: number; pageSize: number; categoryId?: number; search?: string }): string {

@@ -7,8 +7,9 @@ import { listSkills } from '../function-skills/skills';
 import { callMcpTool } from '../mcp/mcpProcesses';
 import { getMcpServer } from '../mcp/mcpServers';
 import { getWorkspaceDir } from '../workspace/workspace';
+import { CORE_TOOL_NAMES } from './coreTools';
 import { toReadableAnswer } from './serverAnswers';
-import { CORE_TOOL_NAMES, mcpToolToOpenAIFunction } from './toolCatalogue';
+import { mcpToolToOpenAIFunction } from './toolCatalogue';
 import type { ToolContext, ToolSelection } from './toolContext';
 
 interface AddedTool {
@@ -59,7 +60,7 @@ function mcpTools(mcpIds: string[]): AddedTool[] {
  * model is the one that runs.
  */
 export function addedTools({ skillIds, mcpIds }: ToolSelection): { fromSkills: AddedTool[]; fromMcp: AddedTool[] } {
-  const taken = new Set<string | undefined>([undefined, '', 'use_skill', ...CORE_TOOL_NAMES]);
+  const taken = new Set<string | undefined>([undefined, '', ...CORE_TOOL_NAMES]);
   const isFirst = ({ definition: { name } }: AddedTool) => !taken.has(name) && Boolean(taken.add(name));
   return { fromSkills: skillTools(skillIds).filter(isFirst), fromMcp: mcpTools(mcpIds).filter(isFirst) };
 }

@@ -2,21 +2,9 @@
 import { randomUUID } from 'node:crypto';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { FileWritePreview } from '#common/tools';
-import { getDataDir } from '#main/core/installation/dataDir';
-import { isNetworkPath } from '../workspace/workspacePaths';
-import { KB_TOOL_NAMES } from './toolCatalogue';
+import { isDestructiveTool } from './coreTools';
 
 const APPROVAL_TIMEOUT_MS = 30 * 60_000;
-const DESTRUCTIVE_FILE_OPS = ['write', 'append', 'mkdir', 'delete', 'copy', 'rename', 'write_json'];
-const HARMLESS_TOOLS = ['use_skill', 'image_gen', ...KB_TOOL_NAMES];
-
-/** Function skills and MCP tools count as destructive: nobody knows what they do. */
-function isDestructiveTool(name: string, args: Record<string, unknown>): boolean {
-  if (name === 'file_ops') {
-    return DESTRUCTIVE_FILE_OPS.includes(String(args.action)) || isNetworkPath(args.path, getDataDir());
-  }
-  return !HARMLESS_TOOLS.includes(name);
-}
 
 export function needsApproval(mode: string, name: string, args: Record<string, unknown>): boolean {
   if (mode === 'off') return false;

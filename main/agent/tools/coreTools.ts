@@ -1,26 +1,89 @@
-// The tools that every agent has, behind the definitions of the catalogue.
+// Our own tools, behind the definitions of the catalogue: what each runs, who has it, and which of its calls are harmless.
 import { isRecord } from '#common/loose';
 import { throwIfAborted } from '#main/core/abort';
+import { getDataDir } from '#main/core/installation/dataDir';
 import { isBinaryDocument, parseDocument } from '#main/knowledge/documentParser';
 import { executeKbTool } from '#main/knowledge/kbTools';
 import { runCommand } from '../workspace/commands';
 import { type FileOpsArgs, runFileOps } from '../workspace/fileOps';
 import { backupBeforeWrite } from '../workspace/filePreview';
-import { validateReadPath } from '../workspace/workspacePaths';
+import { isNetworkPath, validateReadPath } from '../workspace/workspacePaths';
 import { executeImageGen } from './imageGenTool';
 import { pieceOf } from './longTexts';
-import { KB_TOOL_NAMES } from './toolCatalogue';
-import type { ToolContext } from './toolContext';
+import { loadPromptSkill } from './promptSkillTool';
+import type { coreToolDefs, KB_TOOL_NAMES } from './toolCatalogue';
+import type { ToolContext, ToolSelection } from './toolContext';
 
 type Args = Record<string, unknown>;
 
-export async function executeCoreToolCall(name: string, args: Args, context: ToolContext): Promise<unknown> {
-  const { workspace, signal, selection } = context;
-  if (KB_TOOL_NAMES.includes(name)) {
-    return executeKbTool(name, args, { kbCategoryIds: selection.kbCategoryIds }, signal);
-  }
-  if (name === 'run_command') return withWorkspace(await runCommand(args, workspace, signal), workspace);
-  if (name === 'image_gen') return withWorkspace(await executeImageGen(args, context), workspace);
+interface CoreTool {
+  run(args: Args, context: ToolContext): Promise<unknown>;
+  /** Without it every agent has the tool. */
+  isOffered?(selection: ToolSelection): boolean;
+  /** Of a harmless call the user is asked only where an agent asks about every one. */
+  isHarmless(args: Args): boolean;
+}
+
+const DESTRUCTIVE_FILE_OPS = ['write', 'append', 'mkdir', 'delete', 'copy', 'rename', 'write_json'];
+
+const knowledgeTool = (name: (typeof KB_TOOL_NAMES)[number]): CoreTool => ({
+  run: (args, { selection, signal }) => executeKbTool(name, args, { kbCategoryIds: selection.kbCategoryIds }, signal),
+  isOffered: ({ kbCategoryIds }) => kbCategoryIds.length > 0,
+  isHarmless: () => true,
+});
+
+type CoreToolName = (typeof coreToolDefs)[number]['name'] | (typeof KB_TOOL_NAMES)[number] | 'use_skill';
+
+const CORE_TOOLS: Record<CoreToolName, CoreTool> = {
+  file_ops: {
+    run: runFileTool,
+    isHarmless: ({ action, path }) =>
+      !DESTRUCTIVE_FILE_OPS.includes(String(action)) && !isNetworkPath(path, getDataDir()),
+  },
+  run_command: {
+    run: async (args, { workspace, signal }) => withWorkspace(await runCommand(args, workspace, signal), workspace),
+    isHarmless: () => false,
+  },
+  image_gen: {
+    async run(args, context) {
+      if (!context.selection.enableImageGen) return unknownTool('image_gen');
+      return withWorkspace(await executeImageGen(args, context), context.workspace);
+    },
+    isOffered: ({ enableImageGen }) => enableImageGen,
+    isHarmless: () => true,
+  },
+  kb_list: knowledgeTool('kb_list'),
+  kb_search: knowledgeTool('kb_search'),
+  kb_stats: knowledgeTool('kb_stats'),
+  use_skill: { run: ({ skill_name }, context) => loadPromptSkill(skill_name, context), isHarmless: () => true },
+};
+
+/** Reserved: a call of one of these always reaches its core tool. */
+export const CORE_TOOL_NAMES = Object.keys(CORE_TOOLS);
+
+export function isCoreTool(name: string): name is CoreToolName {
+  return Object.hasOwn(CORE_TOOLS, name);
+}
+
+export function isCoreToolOffered(name: CoreToolName, selection: ToolSelection): boolean {
+  return CORE_TOOLS[name].isOffered?.(selection) ?? true;
+}
+
+/** Tools that the user has added count as destructive: nobody knows what they do. */
+export function isDestructiveTool(name: string, args: Args): boolean {
+  return !isCoreTool(name) || !CORE_TOOLS[name].isHarmless(args);
+}
+
+export function executeCoreToolCall(name: CoreToolName, args: Args, context: ToolContext): Promise<unknown> {
+  return CORE_TOOLS[name].run(args, context);
+}
+
+export function unknownTool(name: string) {
+  return { error: `Tool ${name} not found` };
+}
+
+async function runFileTool(args: Args, context: ToolContext): Promise<unknown> {
+  const { workspace, signal } = context;
   const { action, path, offset } = args;
   if (action === 'read' && typeof path === 'string' && isBinaryDocument(path)) {
     return pieceOf(withWorkspace(await readDocument(path, context), workspace), offset);

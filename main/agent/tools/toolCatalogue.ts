@@ -4,20 +4,17 @@ import type { McpTool } from '#common/records/mcpServer';
 import type { FunctionDef } from '#common/records/skill';
 import type { ToolDefinition } from '#main/models/callLLM';
 
-export const KB_TOOL_NAMES = ['kb_list', 'kb_search', 'kb_stats'];
-
-/** Reserved: a call of one of these always reaches its core tool. */
-export const CORE_TOOL_NAMES = ['file_ops', 'run_command', 'image_gen', ...KB_TOOL_NAMES];
+export const KB_TOOL_NAMES = ['kb_list', 'kb_search', 'kb_stats'] as const;
 
 const text = (description: string) => ({ type: 'string', description });
 const texts = (description: string) => ({ type: 'array', items: { type: 'string' }, description });
 
-function coreTool(
-  name: string,
+function coreTool<Name extends string>(
+  name: Name,
   description: string,
   properties: Record<string, unknown>,
   required?: string[],
-): FunctionDef & { name: string } {
+): FunctionDef & { name: Name } {
   return { name, description, parameters: { type: 'object', properties, ...(required && { required }) } };
 }
 

@@ -8,8 +8,9 @@ import { useTemporaryUserData } from '#main/testing/userData';
 import { createSkill, updateSkill } from '../function-skills/skills';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
 import { createPromptSkillFromContent, getSkillsDir } from '../prompt-skills/promptSkills';
+import { enabledPromptSkills } from './promptSkillTool';
 import type { ToolContext } from './toolContext';
-import { buildToolSummary, buildToolsList, enabledPromptSkills, executeToolCall, parseArguments } from './tools';
+import { buildToolSummary, buildToolsList, executeToolCall, parseArguments } from './tools';
 
 const workspace = useTemporaryUserData();
 vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -1,6 +1,5 @@
 // Which tools a turn offers, and what a call of each of them runs.
 
-import { join } from 'node:path';
 import type { ToolCall } from '#common/chat';
 import { messageOf } from '#common/errors';
 import { parseRecord } from '#common/loose';
@@ -10,42 +9,16 @@ import type { FunctionDef } from '#common/records/skill';
 import { throwIfAborted } from '#main/core/abort';
 import type { ToolDefinition } from '#main/models/callLLM';
 import { toSentToolName } from '#main/models/toolNames';
-import { getPromptSkillByName, listPromptSkills } from '../prompt-skills/promptSkills';
-import { SKILL_FILE } from '../prompt-skills/skillFolders';
 import { getWorkspaceDir } from '../workspace/workspace';
 import { addedTools } from './addedTools';
-import { executeCoreToolCall } from './coreTools';
-import { limitInstructions } from './longTexts';
-import {
-  CORE_TOOL_NAMES,
-  coreToolDefs,
-  KB_TOOL_NAMES,
-  normalizeFunctionSchema,
-  useSkillTool,
-  withoutPlaceholder,
-} from './toolCatalogue';
+import { executeCoreToolCall, isCoreTool, isCoreToolOffered, unknownTool } from './coreTools';
+import { coreToolDefs, normalizeFunctionSchema, useSkillTool, withoutPlaceholder } from './toolCatalogue';
 import type { ToolContext, ToolSelection } from './toolContext';
 
 type Args = Record<string, unknown>;
 
-/** What a turn may load with `use_skill`. It goes on without them when their folder cannot be used. */
-export async function enabledPromptSkills(dirs: string[]): Promise<PromptSkill[]> {
-  const skills = await listPromptSkills().catch((error): PromptSkill[] => {
-    console.error('The skills cannot be read:', messageOf(error));
-    return [];
-  });
-  return skills.filter(({ dirName, enabled }) => enabled && (!dirs.length || dirs.includes(dirName)));
-}
-
-function isSwitchedOn(name: string, { enableImageGen }: ToolSelection): boolean {
-  return name !== 'image_gen' || enableImageGen;
-}
-
 export function buildToolsList(selection: ToolSelection, promptSkills: PromptSkill[]): ToolDefinition[] {
-  const core = coreToolDefs.filter(({ name }) => {
-    if (KB_TOOL_NAMES.includes(name)) return selection.kbCategoryIds.length > 0;
-    return isSwitchedOn(name, selection);
-  });
+  const core = coreToolDefs.filter(({ name }) => isCoreToolOffered(name, selection));
   const { fromSkills, fromMcp } = addedTools(selection);
   const toTool = (definition: FunctionDef): ToolDefinition => ({
     type: 'function',
@@ -80,34 +53,13 @@ export async function executeToolCall(call: ToolCall, args: Args, context: ToolC
   const name = call.function?.name ?? '';
   try {
     getWorkspaceDir(context.conversationId); // an earlier call may have removed it
-    if (name === 'use_skill') return await loadPromptSkill(args.skill_name, context);
-    const isCoreTool = CORE_TOOL_NAMES.includes(name) && isSwitchedOn(name, context.selection);
-    if (isCoreTool) return await executeCoreToolCall(name, args, context);
+    if (isCoreTool(name)) return await executeCoreToolCall(name, args, context);
     const tool = findAddedTool(name, context.selection);
-    return tool
-      ? await tool.run(withoutPlaceholder(args, tool.definition), context)
-      : { error: `Tool ${name} not found` };
+    return tool ? await tool.run(withoutPlaceholder(args, tool.definition), context) : unknownTool(name);
   } catch (error) {
     throwIfAborted(context.signal);
     return { error: messageOf(error) };
   }
-}
-
-async function loadPromptSkill(name: unknown, { selection, workspace }: ToolContext): Promise<unknown> {
-  // Several skills may share a name: the one that this turn offers is meant.
-  const offered = (await enabledPromptSkills(selection.promptSkillDirs)).find((skill) => skill.name === name);
-  const skill = await getPromptSkillByName(offered?.dirName ?? String(name ?? ''));
-  if (!skill) return { error: `Skill "${name ?? ''}" not found or disabled` };
-  const heading = [
-    `[Skill loaded: ${name}]`,
-    `[Skill资源目录]: ${skill.skillDir}`,
-    `[工作区目录]: ${workspace}`,
-    '',
-    "Follow the instructions below to complete the user's request:",
-    '',
-    '',
-  ].join('\n');
-  return limitInstructions(heading, skill.content, join(skill.skillDir, SKILL_FILE));
 }
 
 const SUMMARY_LENGTH = 100;

@@ -17,9 +17,10 @@ import { buildContext } from '../context/chatContext';
 import { readRecentMessages } from '../context/history';
 import { estimateMessagesTokens } from '../context/promptBudget';
 import { prepareMcpTools } from '../mcp/mcpProcesses';
+import { enabledPromptSkills } from '../tools/promptSkillTool';
 import { collectImageAttachmentRefs, readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
 import type { ToolContext } from '../tools/toolContext';
-import { buildToolsList, enabledPromptSkills } from '../tools/tools';
+import { buildToolsList } from '../tools/tools';
 import { getWorkspaceDir } from '../workspace/workspace';
 import { maybeGenerateSummary, maybeGenerateTitle } from './conversationUpkeep';
 import {

@@ -1,4 +1,6 @@
 import type { RouteLocationRaw } from 'vue-router';
+import { extensionOf } from '#common/paths';
+import { readReference } from '#shell/pictures/references';
 import { useHandoffStore } from '#shell/stores/handoff';
 
 const TYPES: Record<string, string> = { jpg: 'jpeg', jpeg: 'jpeg', webp: 'webp' };
@@ -14,9 +16,11 @@ export function handOverPicture(picture: string, query: { prompt?: string } = {}
   }
 }
 
-/** The same for a stored file; nothing when it is empty. */
+/** The same for a stored file; nothing when it is empty. No model takes a drawing, so its pixels go. */
 export async function handOverAsReference(path: string): Promise<RouteLocationRaw | undefined> {
-  const type = TYPES[path.slice(path.lastIndexOf('.') + 1).toLowerCase()] ?? 'png';
+  const extension = extensionOf(path);
+  if (extension === 'svg') return handOverPicture(await readReference(path));
+  const type = TYPES[extension] ?? 'png';
   const base64 = await api.chat.invoke('readFileBase64', path);
   return base64 ? handOverPicture(`data:image/${type};base64,${base64}`) : undefined;
 }
