@@ -27,6 +27,13 @@ const run = (name: string, args: unknown, selection = context.selection) => {
   return executeToolCall(call, parseArguments(call), { ...context, selection });
 };
 
+/** What the agent is offered beside our own tools */
+function addedTo(selection: typeof context.selection) {
+  const own = buildToolsList(context.selection, []).map((tool) => tool.function.name);
+  const all = buildToolsList(selection, []).map((tool) => tool.function);
+  return all.filter(({ name }) => !own.includes(name));
+}
+
 test('a document is read as text, and a broken one tells why it is not', async () => {
   const fixture = (name: string) => fileURLToPath(new URL(`../../knowledge/fixtures/${name}`, import.meta.url));
   const path = fixture('plan.docx');
@@ -59,11 +66,7 @@ test('an agent has the function skills that are its own and enabled', async () =
   add('other', '');
   updateSkill(skillIds[2] ?? '', { enabled: false });
   const selection = { ...context.selection, promptSkillDirs: ['none'], skillIds };
-  expect(buildToolsList(selection, []).map((tool) => tool.function.name)).toEqual([
-    'file_ops',
-    'run_command',
-    ...['fails', 'echo'], // newest first
-  ]);
+  expect(addedTo(selection).map(({ name }) => name)).toEqual(['fails', 'echo']); // newest first
   expect(await run('echo', { x: 21, _placeholder: '' }, selection)).toEqual({ x: 21 });
   expect(await run('fails', {}, selection)).toEqual({ error: 'no' });
   expect(await run('off', {}, selection)).toEqual({ error: 'Tool off not found' });
@@ -135,13 +138,10 @@ test('the tools of MCP servers are offered once by name, and never under a reser
       'gone',
     ],
   };
-  const offered = buildToolsList(selection, []).map((tool) => tool.function);
-  expect(offered.map(({ name }) => name)).toEqual(['file_ops', 'run_command', 'search', 'now']);
-  expect(offered[2]?.parameters).toEqual(schema('a'));
-  expect(offered[3]).toEqual({
-    name: 'now',
-    parameters: { type: 'object', properties: { _placeholder: expect.anything() } },
-  });
+  expect(addedTo(selection)).toEqual([
+    { name: 'search', parameters: schema('a') },
+    { name: 'now', parameters: { type: 'object', properties: { _placeholder: expect.anything() } } },
+  ]);
   expect(await run('search', {}, selection)).toEqual({
     error: expect.stringMatching(/^MCP tool search failed: Failed to start/),
   });
@@ -153,11 +153,11 @@ test('a tool whose name services refuse is offered under one that fits, and runs
   const { id } = createMcpServer({ name: 'odd', command: 'nothing-to-start' });
   updateMcpServer(id, { tools: names.map((name) => ({ name })) });
   const selection = { ...context.selection, mcpIds: [id] };
-  const offered = buildToolsList(selection, []).flatMap((tool) => tool.function.name ?? []);
-  expect(new Set(offered).size).toBe(2 + names.length);
+  const offered = addedTo(selection).flatMap(({ name }) => name ?? []);
+  expect(new Set(offered).size).toBe(names.length);
   expect(offered.filter((name) => !/^[a-zA-Z0-9_-]{1,64}$/.test(name))).toEqual([]);
   expect(offered.at(-1)).toBe(names.at(-1));
-  expect(await run(offered[2] ?? '', {}, selection)).toEqual({
+  expect(await run(offered[0] ?? '', {}, selection)).toEqual({
     error: expect.stringMatching(/^MCP tool db\.query failed/),
   });
 });

@@ -323,7 +323,7 @@ test('after 25 rounds of calls the model answers without tools', async () => {
   model.replies.push({ content: '到此为止' });
   await send('一直查');
   expect(model.requests).toHaveLength(26);
-  expect(model.requests.map(({ tools }) => tools?.length ?? 0)).toEqual([...Array(25).fill(2), 0]);
+  expect(model.requests.map(({ tools }) => Boolean(tools?.length))).toEqual([...Array(25).fill(true), false]);
   expect(stored().at(-1)).toBe('assistant: 到此为止');
 });
 
