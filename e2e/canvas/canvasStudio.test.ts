@@ -48,7 +48,10 @@ test('outputs make and connect nodes by keyboard and mouse, and a selected line 
   ]);
   const output = button('文本输出', cardOf(page, '文本输入'));
   await output.press('Enter');
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  const wanted = page.getByRole('menuitem', { name: '文生图' });
+  const hasFocus = () => wanted.evaluate((entry) => entry === document.activeElement);
+  while (!(await hasFocus())) await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
   await page.locator('.vue-flow__node.selected:focus').getByText('文生图').waitFor();
   expect((await storedNodes(page, id)).at(-1)).toMatchObject({ position_x: 320, position_y: 0 });
 
