@@ -32,6 +32,8 @@ test.each([
   await expect(testVectorEndpoint(url, 'sk-12345678', 'm')).rejects.toThrow(error);
 });
 
-test('gives up on a service that does not answer', async () => {
+test('gives up on a service that does not answer, or hangs up', async () => {
   await expect(testVectorEndpoint(await serve(() => {}), '', 'm', 50)).rejects.toThrow('请求超时');
+  const hangUp = await serve((_request, response) => void response.destroy());
+  await expect(testVectorEndpoint(hangUp, '', 'm')).rejects.toThrow('无法连接服务');
 });

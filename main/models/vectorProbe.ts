@@ -1,6 +1,6 @@
 import { parseRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
-import { bearerHeader, describeFetchError, hideSecrets, sendRequest } from '#main/core/http';
+import { bearerHeader, hideSecrets, sendRequest } from '#main/core/http';
 import { isTimeLimit } from '#main/core/timeLimit';
 
 const LIMIT_MS = 15_000;
@@ -25,5 +25,5 @@ export async function testVectorEndpoint(apiBase: string, apiKey: string, model:
 }
 
 function failToReach(error: unknown): never {
-  throw new Error(isTimeLimit(error) ? '请求超时，请检查网络连接和 API 地址' : describeFetchError(error));
+  throw new Error(`${isTimeLimit(error) ? '请求超时' : '无法连接服务'}，请检查网络连接和 API 地址`);
 }

@@ -34,6 +34,12 @@ test.each([
   { why: 'the sentence in a list', text: 'LLM API error 400: [{"error":{"message":"Bad call"}}]', shown: 'Bad call' },
   { why: 'a cloud that is away', text: 'AUTH_REFRESH_HTTP_502', shown: '服务暂时不可用，请稍后重试' },
   { why: 'an answer that took too long', text: 'Timed out after 120000 ms', shown: '请求超时，请检查网络后重试' },
+  { why: 'a list that took too long', text: 'Request timeout after 12000ms', shown: '请求超时，请检查网络后重试' },
+  {
+    why: 'the refusal of a vector service as it came',
+    text: '向量化失败: Embedding API 请求失败 (400): {"type":"invalid_request_error"}',
+    shown: '向量化失败: Embedding API 请求失败 (400): {"type":"invalid_request_error"}',
+  },
   { why: 'an answer that broke off', text: '网络请求失败：terminated', shown: '连接中断，请重试' },
   { why: 'an account that has ended', text: 'Your account was terminated', shown: 'Your account was terminated' },
   { why: 'a message without an error', text: 'LLM API error 400: {"message":"Bad tool"}', shown: 'Bad tool' },

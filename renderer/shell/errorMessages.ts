@@ -68,7 +68,7 @@ const ERROR_MAP: [fragment: string | RegExp, message: string][] = [
   ['服务商未返回', '服务商未返回图片，请重试或更换模型'],
   ['Model provider not found', '所选模型服务已不存在，请重新选择模型'],
   ['aborted due to timeout', '请求超时，请检查网络后重试'],
-  ['Timed out after', '请求超时，请检查网络后重试'],
+  [/(Timed out|Request timeout) after/, '请求超时，请检查网络后重试'],
   [/(^|[：（])terminated/, '连接中断，请重试'], // not an account that a service has terminated
   ['_REFRESH_HTTP_', '服务暂时不可用，请稍后重试'], // in records of earlier versions
   ['No SKILL.md found in archive', '下载的压缩包里没有 SKILL.md，不是可用的技能'],
@@ -106,8 +106,9 @@ function unwrap(text: string) {
 
 export function translateError(text?: string | null) {
   if (!text) return '操作失败';
-  // Chat services give everything that they refuse this type, and others do so for a key. Their sentence says more.
-  const isBareType = /LLM API error|API error 401/.test(text);
+  // Services for chat and vectors give everything that they refuse this type, and others do so for a key. Their sentence
+  // says more.
+  const isBareType = /LLM API error|向量化|API error 401/.test(text);
   const known = knownMessage(isBareType ? text.replaceAll('invalid_request_error', '') : text);
   if (known) return known;
   const inner = unwrap(text);
