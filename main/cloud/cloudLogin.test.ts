@@ -52,6 +52,11 @@ test('a refused renewal ends the login once, in every window', async () => {
 test.each([
   { why: 'an error', answer: (response: ServerResponse) => sendJson(response, 500, {}), message: /服务暂时不可用/ },
   { why: 'no answer', answer: (response: ServerResponse) => void response.destroy(), message: /fetch failed/ },
+  {
+    why: 'half an answer',
+    answer: (response: ServerResponse) => void response.write('{"token":', () => response.destroy()),
+    message: /terminated/,
+  },
 ])('a renewal that meets $why costs only the call', async ({ answer, message }) => {
   answerRefresh = answer;
   await expect(call()).rejects.toThrow(message);

@@ -1,6 +1,8 @@
 // The back end's copy of the cloud login. The pages own it and push it; nothing of it is stored here, and every run
 // starts signed out.
 import { getCloudApiBase } from '#common/cloud/address';
+import { messageOf } from '#common/errors';
+import { parseRecord } from '#common/loose';
 import { hideSecrets, type RequestOptions, type Response, sendRequest } from '#main/core/http';
 import { getRuntimeConfig } from '#main/core/installation/runtimeConfig';
 import { pushToAllWindows } from '#main/core/windows';
@@ -18,9 +20,6 @@ let wasRefused = false;
 /** A renewal that failed without being refused: the request at hand fails, the login stays. */
 class CloudTokenRefreshTransientError extends Error {
   override name = 'CloudTokenRefreshTransientError';
-  constructor(message = 'CLOUD_TOKEN_REFRESH_TRANSIENT', options?: ErrorOptions) {
-    super(message, options);
-  }
 }
 
 export function setCloudToken(value?: string | null): void {
@@ -75,18 +74,17 @@ async function requestNewToken(): Promise<string | null> {
   const pushedMeanwhile = () => (token === startingToken ? null : token);
 
   let response: Response;
-  let answer: { token?: unknown } | null;
+  let answer: { token?: unknown } | undefined;
   try {
     response = await sendRequest(cloudUrl('/auth/refresh'), {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${startingToken}` },
       timeoutMs: REFRESH_LIMIT_MS,
     });
-    answer = (await response.json().catch(() => null)) as typeof answer;
+    answer = parseRecord(await response.text());
   } catch (error) {
     if (token !== startingToken) return token;
-    const message = error instanceof Error && error.message ? error.message : 'CLOUD_TOKEN_REFRESH_NETWORK';
-    throw new CloudTokenRefreshTransientError(message, { cause: error });
+    throw new CloudTokenRefreshTransientError(messageOf(error), { cause: error });
   }
   if (response.status === 401 || response.status === 403) {
     wasRefused = true;
