@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { inspect } from 'node:util';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { CloudModel } from '#common/cloud/account';
 import { setCloudModels, setCloudPermissions } from '#main/cloud/cloudAccount';
 import { getCloudToken, setCloudToken } from '#main/cloud/cloudLogin';
@@ -242,6 +242,26 @@ test('a key that a service quotes stands in no failure and no push', async () =>
   expect(window.pushed).toMatchObject([
     { event: 'cloud:authExpired', payload: { reason: expect.stringContaining('Bearer ***') } },
   ]);
+});
+
+test('an answer may take longer than its service may be silent', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  answer = (response) => {
+    const texts = ['a', 'b', 'c'];
+    const sayNext = () => {
+      const content = texts.shift();
+      if (content) response.write(delta({ content }));
+      else response.end();
+    };
+    window.onPush('chat:stream', ({ type }) => {
+      if (type !== 'content') return;
+      vi.advanceTimersByTime(limits.silenceMs * 0.6);
+      sayNext();
+    });
+    sayNext();
+  };
+  expect((await call()).content).toBe('abc');
 });
 
 test('a complete answer counts, also when its connection ends badly', async () => {

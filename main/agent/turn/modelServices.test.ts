@@ -38,12 +38,14 @@ test.each(CHAT_KINDS)('a whole conversation with %s', async (name) => {
       attachments: pictures.map((data) => ({ name: 'a.png', type: 'image', data })),
     });
   upsertSummary(conversation_id, '摘要', 3); // a system message of its own
-  // What another model has called before
+  // What other models have called before, also one of the same service
   const call = { id: 'other', type: 'function' as const, function: { name: 'file_ops', arguments: '{"action"' } };
   const reasoning_details = [{ type: 'reasoning.text', text: '别人的' }];
-  const thoughts = { provider_id: 'other', model_id: 'm', reasoning_details, extra_content: ['别人的'] };
-  addMessage({ conversation_id, role: 'assistant', content: '', tool_calls: [call] }, thoughts);
-  addMessage({ conversation_id, role: 'tool', content: '{}', tool_call_id: 'other' });
+  for (const [provider_id, model_id] of [['other', 'm'] as const, [provider, 'other'] as const]) {
+    const thoughts = { provider_id, model_id, reasoning_details, extra_content: ['别人的'] };
+    addMessage({ conversation_id, role: 'assistant', content: '', tool_calls: [call] }, thoughts);
+    addMessage({ conversation_id, role: 'tool', content: '{}', tool_call_id: 'other' });
+  }
 
   await send('查一下文件');
   await expect.poll(() => getConversation(conversation_id)?.title).toBe('好的');
@@ -62,7 +64,7 @@ test.each(CHAT_KINDS)('a whole conversation with %s', async (name) => {
   expect(JSON.stringify(stored)).not.toMatch(/想一想|signed|别人的/);
   const said = stored.filter(({ role }) => role === 'assistant');
   expect(said.filter(({ content }) => content.endsWith('好的'))).toHaveLength(4);
-  const [callsOfOthers, ...own] = said.filter(({ tool_calls }) => tool_calls.length);
+  const [callsOfOthers, , ...own] = said.filter(({ tool_calls }) => tool_calls.length);
   expect(callsOfOthers?.tool_calls).toEqual([call]);
   const sent = JSON.stringify(service.requests);
   expect([own.length, sent.includes('当前模型不能调用工具')]).toEqual(own.length ? [4, false] : [0, true]);
