@@ -141,6 +141,11 @@ export function getMcpServerStatus(id: string): 'running' | 'stopped' {
   return running.has(id) ? 'running' : 'stopped';
 }
 
+/** Settles once a server that is starting has listed its tools or given up. */
+export async function untilMcpServerStarted(id: string): Promise<void> {
+  await running.get(id)?.ready.catch(() => {});
+}
+
 /** A server that has become another program starts anew with its next use. */
 export function editMcpServer(id: string, data: McpServerUpdate): McpServer | null {
   const server = getMcpServer(id);
