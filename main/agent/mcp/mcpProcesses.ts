@@ -10,6 +10,7 @@ import {
   closeConnection,
   connectMcp,
   type McpConnection,
+  METHOD_NOT_FOUND,
   notifyMcp,
   type RequestLimits,
   sendJsonRpc,
@@ -106,7 +107,7 @@ async function storeTools({ id }: McpServer, connection: McpConnection) {
   const tools: McpTool[] = [];
   let cursor: string | undefined;
   do {
-    const page = (await sendJsonRpc(connection, 'tools/list', cursor ? { cursor } : {})) as {
+    const page = (await sendJsonRpc(connection, 'tools/list', cursor ? { cursor } : {}).catch(unlessUnknown)) as {
       tools?: McpTool[];
       nextCursor?: string;
     };
@@ -114,6 +115,12 @@ async function storeTools({ id }: McpServer, connection: McpConnection) {
     cursor = page.nextCursor;
   } while (cursor);
   updateMcpServer(id, { tools });
+}
+
+/** A server that offers only prompts or resources knows nothing of tools. */
+function unlessUnknown(error: { code?: unknown }) {
+  if (error.code !== METHOD_NOT_FOUND) throw error;
+  return {};
 }
 
 async function refreshTools(server: McpServer, connection: McpConnection) {
