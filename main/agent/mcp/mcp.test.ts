@@ -144,6 +144,13 @@ test.each([
   expect(getMcpServerStatus(id)).toBe('stopped');
 });
 
+test('a turn that was stopped says nothing against its servers', async () => {
+  const id = scripted();
+  await prepareMcpTools([id], AbortSignal.abort());
+  await prepareMcpTools([id]);
+  expect(getMcpServer(id)?.tools).toHaveLength(2);
+});
+
 test('a server that offers no tools has started once it has said so', async () => {
   const code = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
     const { id, method } = JSON.parse(line);

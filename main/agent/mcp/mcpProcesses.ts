@@ -191,7 +191,7 @@ async function readyServer(id: string, limitMs: number, signal?: AbortSignal): P
   try {
     await unlessAborted(server.ready, signal ? AbortSignal.any([signal, limit]) : limit);
   } catch (error) {
-    if (limit.aborted && !signal?.aborted) throw new Error('MCP server is still starting, try again in a minute');
+    if (limit.aborted) throw new Error('MCP server is still starting, try again in a minute');
     throw error;
   }
   return server;
