@@ -11,7 +11,14 @@ import {
   listSkills,
   updateSkill,
 } from './function-skills/skills';
-import { deleteMcpServer, editMcpServer, getMcpServerStatus, startMcpServer, stopMcpServer } from './mcp/mcpProcesses';
+import {
+  deleteMcpServer,
+  editMcpServer,
+  getMcpServerStatus,
+  startMcpServer,
+  stopMcpServer,
+  untilMcpServerStarted,
+} from './mcp/mcpProcesses';
 import { createMcpServer, getMcpServer, listMcpServers } from './mcp/mcpServers';
 import {
   createPromptSkillFromContent,
@@ -34,6 +41,7 @@ export const mcpOperations = {
   update: editMcpServer,
   delete: deleteMcpServer,
   start: startMcpServer,
+  untilStarted: untilMcpServerStarted,
   stop: stopMcpServer,
   status: getMcpServerStatus,
 };

@@ -14,6 +14,7 @@ import {
   startMcpServer,
   stopAllMcpServers,
   stopMcpServer,
+  untilMcpServerStarted,
 } from './mcpProcesses';
 import { createMcpServer, getMcpServer, listMcpServers, updateMcpServer } from './mcpServers';
 
@@ -141,6 +142,25 @@ test.each([
   const { id } = createMcpServer({ name: 'bad', command, args });
   await expect(callMcpTool(id, 'any', {})).rejects.toThrow('Failed to start MCP server');
   expect(getMcpServerStatus(id)).toBe('stopped');
+});
+
+test('a turn that was stopped says nothing against its servers', async () => {
+  const id = scripted();
+  await prepareMcpTools([id], AbortSignal.abort());
+  await prepareMcpTools([id]);
+  expect(getMcpServer(id)?.tools).toHaveLength(2);
+});
+
+test('a server that offers no tools has started once it has said so', async () => {
+  const code = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method } = JSON.parse(line);
+    const answer = method === 'initialize' ? { result: {} } : { error: { code: -32601, message: 'Method not found' } };
+    if (id) console.log(JSON.stringify({ jsonrpc: '2.0', id, ...answer }));
+  })`;
+  const { id } = createMcpServer({ name: 'prompts', command: 'node', args: ['-e', code] });
+  startMcpServer(id);
+  await untilMcpServerStarted(id);
+  expect(getMcpServerStatus(id)).toBe('running');
 });
 
 test('a server that has become another program forgets its tools; a new name changes nothing', async () => {

@@ -20,11 +20,11 @@ interface Message {
   id?: unknown;
   method?: unknown;
   result?: unknown;
-  error?: { message?: string };
+  error?: { code?: unknown; message?: string };
 }
 
 const MAX_LINE_LENGTH = 64 * 1024 * 1024;
-const METHOD_NOT_FOUND = -32601;
+export const METHOD_NOT_FOUND = -32601;
 let lastId = 0;
 
 /** The only reader of the server's output. `onNotification` gets the method of each notification. */
@@ -60,7 +60,7 @@ function receive(connection: McpConnection, line: string, onNotification: (metho
     return;
   }
   const request = typeof id === 'number' ? connection.waiting.get(id) : undefined;
-  if (error) request?.reject(new Error(error.message || JSON.stringify(error)));
+  if (error) request?.reject(Object.assign(new Error(error.message || JSON.stringify(error)), { code: error.code }));
   else request?.resolve(result);
 }
 

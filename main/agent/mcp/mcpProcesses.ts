@@ -10,6 +10,7 @@ import {
   closeConnection,
   connectMcp,
   type McpConnection,
+  METHOD_NOT_FOUND,
   notifyMcp,
   type RequestLimits,
   sendJsonRpc,
@@ -106,7 +107,7 @@ async function storeTools({ id }: McpServer, connection: McpConnection) {
   const tools: McpTool[] = [];
   let cursor: string | undefined;
   do {
-    const page = (await sendJsonRpc(connection, 'tools/list', cursor ? { cursor } : {})) as {
+    const page = (await sendJsonRpc(connection, 'tools/list', cursor ? { cursor } : {}).catch(unlessUnknown)) as {
       tools?: McpTool[];
       nextCursor?: string;
     };
@@ -114,6 +115,12 @@ async function storeTools({ id }: McpServer, connection: McpConnection) {
     cursor = page.nextCursor;
   } while (cursor);
   updateMcpServer(id, { tools });
+}
+
+/** A server that offers only prompts or resources knows nothing of tools. */
+function unlessUnknown(error: { code?: unknown }) {
+  if (error.code !== METHOD_NOT_FOUND) throw error;
+  return {};
 }
 
 async function refreshTools(server: McpServer, connection: McpConnection) {
@@ -139,6 +146,11 @@ export function stopAllMcpServers(): void {
 
 export function getMcpServerStatus(id: string): 'running' | 'stopped' {
   return running.has(id) ? 'running' : 'stopped';
+}
+
+/** Settles once a server that is starting has listed its tools or given up. */
+export async function untilMcpServerStarted(id: string): Promise<void> {
+  await running.get(id)?.ready.catch(() => {});
 }
 
 /** A server that has become another program starts anew with its next use. */
@@ -179,7 +191,7 @@ async function readyServer(id: string, limitMs: number, signal?: AbortSignal): P
   try {
     await unlessAborted(server.ready, signal ? AbortSignal.any([signal, limit]) : limit);
   } catch (error) {
-    if (limit.aborted && !signal?.aborted) throw new Error('MCP server is still starting, try again in a minute');
+    if (limit.aborted) throw new Error('MCP server is still starting, try again in a minute');
     throw error;
   }
   return server;

@@ -1,7 +1,6 @@
 // The tools that the user has added to an agent, and what a call of each of them runs.
 import { messageOf } from '#common/errors';
 import type { FunctionDef } from '#common/records/skill';
-import { throwIfAborted } from '#main/core/abort';
 import { executeSkillSandbox } from '../function-skills/scriptRunner';
 import { listSkills } from '../function-skills/skills';
 import { callMcpTool } from '../mcp/mcpProcesses';
@@ -45,7 +44,6 @@ function mcpTools(mcpIds: string[]): AddedTool[] {
       async run(args, { conversationId, signal }) {
         try {
           const answer = await callMcpTool(id, tool.name, args, { signal });
-          throwIfAborted(signal); // nothing is written after a stop
           return await toReadableAnswer(answer, tool.name, getWorkspaceDir(conversationId));
         } catch (error) {
           return { error: `MCP tool ${tool.name} failed: ${messageOf(error)}` };

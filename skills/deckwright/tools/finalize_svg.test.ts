@@ -25,11 +25,14 @@ async function finish(...elements: string[]): Promise<string> {
   return finished.split('\n').slice(1, -2).join('\n');
 }
 
-/** A photo with a mark in one corner, and the way in which its camera was held. */
-function photo(orientation: number): Promise<Buffer> {
+/** A photo with a mark in one corner. Like most phones, it tells how it was held high byte first, behind other data. */
+async function photo(orientation: number): Promise<Buffer> {
   const drawing =
     '<svg width="300" height="200"><rect width="300" height="200"/><path d="M0 0H90V60Z" fill="#fff"/></svg>';
-  return sharp(Buffer.from(drawing)).withMetadata({ orientation }).jpeg().toBuffer();
+  const jpeg = await sharp(Buffer.from(drawing)).jpeg().toBuffer();
+  const segment = (data: Buffer) => Buffer.concat([Buffer.from([0xff, 0xe1, 0, data.length + 2]), data]);
+  const held = Buffer.from(`4578696600004d4d002a0000000800010112000300000001000${orientation}000000000000`, 'hex');
+  return Buffer.concat([jpeg.subarray(0, 2), segment(Buffer.from('other data')), segment(held), jpeg.subarray(2)]);
 }
 
 function picture(width: number, height: number, format: 'png' | 'jpeg' | 'gif' = 'png'): Promise<Buffer> {
@@ -252,8 +255,8 @@ test.each([
   },
   {
     why: 'an outline icon whose lines are named as such',
-    asked: 'tabler-outline/home" fill="none" stroke="#c00" opacity=".1"',
-    group: 'fill="none" stroke="#c00"',
+    asked: 'tabler-outline/home" fill="#fff" stroke="#c00" opacity=".1"',
+    group: 'fill="#fff" stroke="#c00"',
     shape: 'stroke-width="2" stroke-linecap="round" stroke-linejoin="round" opacity=".1"/>',
   },
   {

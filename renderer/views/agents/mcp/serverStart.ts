@@ -1,12 +1,9 @@
-import { promiseTimeout } from '@vueuse/core';
 import { onScopeDispose, shallowReactive } from 'vue';
 import { useMcpStore } from './mcps';
 
-const WATCHED_SECONDS = 330; // a first `npx` downloads the server, which has 5 minutes for it
-
 /**
- * Starts and stops servers. A started one is watched for a while: its tools arrive later, and it may end by itself,
- * which `onFailure` is told. One that ends because its program was changed has not failed.
+ * Starts and stops servers. A started one is watched until it has told its tools, which may take minutes. `onFailure` is
+ * told when it ends by itself before that; one that ends because its program was changed has not failed.
  */
 export function useServerStart(onFailure: () => void) {
   const store = useMcpStore();
@@ -32,12 +29,10 @@ export function useServerStart(onFailure: () => void) {
     watches.set(id, watch);
     try {
       await store.startServer(id);
-      for (let second = 0; second < WATCHED_SECONDS && store.serverStatus[id] === 'running'; second++) {
-        await promiseTimeout(1000);
-        if (watch.signal.aborted) return;
-        await store.checkStatus(id);
-        await store.fetchServers();
-      }
+      await api.mcp.invoke('untilStarted', id);
+      if (watch.signal.aborted) return;
+      await store.checkStatus(id);
+      await store.fetchServers();
       if (watch.signal.aborted) return;
       if (store.serverStatus[id] !== 'running' && programOf(id) === program) onFailure();
     } catch (error) {
