@@ -84,8 +84,9 @@ test('an MCP server starts and shows its tools; one that cannot start says so', 
   await card('broken').getByText('已停止').waitFor();
   await card('broken').getByRole('button', { name: '编辑' }).click();
   await field('名称').fill('mended');
-  await card('broken').getByRole('button', { name: '删除' }).click();
+  await card('broken').getByRole('button', { name: '删除' }).press('Enter');
   await card('broken').waitFor({ state: 'detached' });
+  await expect.poll(() => card('everything').evaluate((next) => next === document.activeElement)).toBe(true);
   await button('创建').click(); // what was typed for the deleted one is not lost
   await card('mended').waitFor();
 });

@@ -30,8 +30,8 @@ export function giveFocus(element: Element, places: Element[]) {
   else takeOverWhenRemoved(element);
 }
 
-/** A record often goes only after the question whether to delete it has closed. */
-function takeOverWhenRemoved(element: Element) {
+/** For a control that may go with what it deletes, at once or after a question: the focus then goes to the nearest place. */
+export function takeOverWhenRemoved(element: Element) {
   const places = placesAround(element);
   const observer = new MutationObserver(() => {
     if (element.isConnected) return;

@@ -216,11 +216,11 @@ test('what is sent while a conversation is on its way to the screen stands there
   await chat.selectConversation('a2');
   await end(sent, '好');
   const load = chat.selectConversation('a1');
-  const next = chat.sendMessage('二');
+  const next = chat.sendMessage('一'); // the same words again
   await load;
-  expect(shown()).toEqual(['一', '好', '二', '']);
+  expect(shown()).toEqual(['一', '好', '一', '']);
   await end(next, '行');
-  expect(shown()).toEqual(['一', '好', '二', '行']);
+  expect(shown()).toEqual(['一', '好', '一', '行']);
 });
 
 test('a newer send takes over: the end of the older one changes neither its marks nor its question', async () => {

@@ -116,6 +116,15 @@ export const useChatStore = defineStore('chat', () => {
   /** The conversation whose messages are all on screen */
   let loadedId: string | undefined;
 
+  /** The messages stored when they were asked for. What is sent until they come stands after them. */
+  async function beforeNextSend(id: string, answer: Promise<Message[]>) {
+    const earlier = sends.get(id);
+    const stored = await answer;
+    const latest = sends.get(id);
+    if (latest && latest !== earlier) latest.afterId = stored.at(-1)?.id;
+    return stored;
+  }
+
   /** The end comes first: a long conversation with its pictures takes a while. */
   async function loadMessages(id: string) {
     const load = ++latestLoad;
@@ -123,17 +132,15 @@ export const useChatStore = defineStore('chat', () => {
     const isWanted = () => load === latestLoad && id === currentConversationId.value;
     const isOpen = messages.value.some(({ conversation_id }) => conversation_id === id);
     if (!isOpen && !sends.has(id)) {
-      const newest = await api.chat.invoke('getNewestMessages', id, FIRST_MESSAGES);
+      const newest = await beforeNextSend(id, api.chat.invoke('getNewestMessages', id, FIRST_MESSAGES));
       if (!isWanted()) return;
-      const sentMeanwhile = sends.get(id);
-      if (sentMeanwhile) sentMeanwhile.afterId = newest.at(-1)?.id;
       showStored(id, newest);
       if (newest.length < FIRST_MESSAGES) {
         loadedId = id;
         return;
       }
     }
-    const stored = await api.chat.invoke('getMessages', id);
+    const stored = await beforeNextSend(id, api.chat.invoke('getMessages', id));
     if (!isWanted()) return;
     showStored(id, stored);
     loadedId = id;
@@ -147,8 +154,7 @@ export const useChatStore = defineStore('chat', () => {
     const added = await api.chat.invoke('getMessages', id, afterId);
     if (load !== latestLoad || id !== currentConversationId.value) return;
     const start = messages.value.findIndex((each) => (each._key ?? each.id) === question.id);
-    const addedIds = new Set(added.map((each) => each.id)); // more than the turn, when it began before its conversation had come
-    showStored(id, [...messages.value.slice(0, start).filter((each) => !addedIds.has(each.id)), ...added]);
+    showStored(id, [...messages.value.slice(0, start), ...added]);
     loadedId = id;
   }
 
