@@ -37,7 +37,7 @@ test('a chosen directory is created at once, used from the next start, and the l
   const withoutDrive = await restart();
   expect(withoutDrive.getDataDir()).toBe(userData);
   expect(withoutDrive.isDataDirActivated()).toBe(false);
-  expect(withoutDrive.missingData()).toEqual({ what: 'directory', path: chosen, usedInstead: userData });
+  expect(withoutDrive.missingDirectory()).toBe(chosen);
 });
 
 test.each([
@@ -55,13 +55,11 @@ test.each([
   for (const name of ['', ...made]) mkdirSync(join(dir, name), { recursive: true });
   writeFileSync(configFile, JSON.stringify(config));
   await restart();
-  const { closeDatabase, getDatabase } = await import('../store/database');
-  const { missingData } = await import('./dataDir');
-  getDatabase();
-  closeDatabase();
+  const { closeDatabase, missingData } = await import('../store/database');
   expect(missingData()).toEqual(
     isMissing ? { what: 'database', path: join(dir, 'trellisk.db'), usedInstead: dir } : undefined,
   );
+  closeDatabase();
 });
 
 test('the first launch is over with the first choice and leaves no directory behind', async () => {

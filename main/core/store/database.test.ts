@@ -1,12 +1,14 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '#main/testing/userData';
-import { isDamagedDatabase, missingData } from '../installation/dataDir';
+import { isDamagedDatabase } from '../installation/dataDir';
 import {
   closeDatabase,
   getDatabase,
+  keepStandIn,
+  missingData,
   setDatabaseAside,
   snapshotDatabase,
   tellsOfDamage,
@@ -19,6 +21,7 @@ const file = join(useTemporaryUserData(), 'trellisk.db');
 beforeEach(() => {
   closeDatabase();
   for (const ending of ['', '-wal', '-shm']) rmSync(file + ending, { force: true });
+  rmSync(join(file, '../backups'), { recursive: true, force: true });
 });
 
 /** Everything in the file but the rows of tables that the full-text index keeps for itself. */
@@ -104,6 +107,30 @@ test('a file that is no database fails with its cause, and opens once it is mend
   expect(() => getDatabase()).toThrow('file is not a database');
   rmSync(file);
   expect(getSetting('temperature')).toBeNull();
+});
+
+test('a missing database is told at every start until it is back or the user goes on without it', () => {
+  setSetting('temperature', '1');
+  closeDatabase();
+  const content = readFileSync(file);
+  mkdirSync(join(file, '../backups'), { recursive: true });
+  rmSync(file);
+  expect(missingData()).toMatchObject({ what: 'database', path: file });
+  closeDatabase();
+  expect(missingData()).toMatchObject({ what: 'database' });
+
+  setSetting('temperature', '2');
+  writeFileSync(file, content); // while the other one is open
+  closeDatabase();
+  expect([missingData(), getSetting('temperature')]).toEqual([undefined, '1']);
+  closeDatabase();
+
+  truncateSync(file);
+  expect(missingData()).toMatchObject({ what: 'database' });
+  setSetting('temperature', '3');
+  keepStandIn();
+  closeDatabase();
+  expect([missingData(), getSetting('temperature')]).toEqual([undefined, '3']);
 });
 
 test('a damaged file is put aside with its log, and an empty store begins', async () => {
