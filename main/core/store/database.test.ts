@@ -16,12 +16,12 @@ import {
 } from './database';
 import { getSetting, setSetting } from './settings';
 
-const file = join(useTemporaryUserData(), 'trellisk.db');
+const folder = useTemporaryUserData();
+const file = join(folder, 'trellisk.db');
 
 beforeEach(() => {
   closeDatabase();
-  for (const ending of ['', '-wal', '-shm']) rmSync(file + ending, { force: true });
-  rmSync(join(file, '../backups'), { recursive: true, force: true });
+  for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
 });
 
 /** Everything in the file but the rows of tables that the full-text index keeps for itself. */
@@ -113,7 +113,7 @@ test('a missing database is told at every start until it is back or the user goe
   setSetting('temperature', '1');
   closeDatabase();
   const content = readFileSync(file);
-  mkdirSync(join(file, '../backups'), { recursive: true });
+  mkdirSync(join(folder, 'backups'), { recursive: true });
   rmSync(file);
   expect(missingData()).toMatchObject({ what: 'database', path: file });
   closeDatabase();
@@ -126,6 +126,7 @@ test('a missing database is told at every start until it is back or the user goe
   closeDatabase();
 
   truncateSync(file);
+  writeFileSync(`${file}-wal`, 'of a killed process');
   expect(missingData()).toMatchObject({ what: 'database' });
   setSetting('temperature', '3');
   keepStandIn();
@@ -154,13 +155,13 @@ test('a damaged file is put aside with its log, and an empty store begins', asyn
   }
   expect([tellsOfDamage(failure), tellsOfDamage(new Error('SQLITE_BUSY'))]).toEqual([true, false]);
 
-  mkdirSync(join(file, '../backups'), { recursive: true });
+  mkdirSync(join(folder, 'backups'), { recursive: true });
   setDatabaseAside();
   expect(getSetting('temperature')).toBeNull();
   expect(missingData()).toBeUndefined();
-  const aside = readdirSync(join(file, '..')).filter(isDamagedDatabase).sort();
+  const aside = readdirSync(folder).filter(isDamagedDatabase).sort();
   expect(aside).toEqual([expect.stringMatching(/\.db$/), `${aside[0]}-wal`]);
-  expect(aside.map((name) => readFileSync(join(file, '..', name)))).toEqual([damaged, log]);
+  expect(aside.map((name) => readFileSync(join(folder, name)))).toEqual([damaged, log]);
 });
 
 test('a snapshot can be written while others write', async () => {
