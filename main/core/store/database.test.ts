@@ -138,7 +138,8 @@ test('a damaged file is put aside with its log, and an empty store begins', asyn
   getDatabase();
   closeDatabase();
   setSetting('temperature', '1');
-  const [sound, log, damaged] = [readFileSync(file), readFileSync(`${file}-wal`), Buffer.alloc(9999, 'x')];
+  const [sound, log] = [readFileSync(file), readFileSync(`${file}-wal`)];
+  const damaged = Buffer.alloc(sound.length, 'x'); // into a much shorter file SQLite writes no log
   function endByKill(content: Buffer) {
     closeDatabase();
     writeFileSync(file, content);
