@@ -37,7 +37,7 @@ test('a chosen directory is created at once, used from the next start, and the l
   const withoutDrive = await restart();
   expect(withoutDrive.getDataDir()).toBe(userData);
   expect(withoutDrive.isDataDirActivated()).toBe(false);
-  expect(withoutDrive.missingDirectory()).toBe(chosen);
+  expect([withoutDrive.missingDirectory(), withoutDrive.noteFreshDatabase()]).toEqual([chosen, false]);
 });
 
 test.each([
