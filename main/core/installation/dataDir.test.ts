@@ -65,6 +65,8 @@ test.each([
 test('the first launch is over with the first choice and leaves no directory behind', async () => {
   const first = await restart();
   expect(first.isFirstLaunch()).toBe(true);
+  mkdirSync(join(userData, 'backups'));
+  expect(first.noteFreshDatabase()).toBe(false);
   writeFileSync(join(userData, 'trellisk.db'), ''); // made by the start itself
   expect(first.isFirstLaunch()).toBe(true);
   expect(first.initDataDir(chosen)).toEqual({ ok: true, needsRelaunch: true });

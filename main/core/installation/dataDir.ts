@@ -111,6 +111,7 @@ export function missingDirectory(): string | undefined {
  * away.
  */
 export function noteFreshDatabase(): boolean {
+  if (isFirstLaunch()) return false;
   const config = readDataDirConfig();
   const dir = getDataDir();
   if (config.oldDataDir && config.dataDir === dir && config.oldDataDir !== dir) {

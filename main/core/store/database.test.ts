@@ -22,6 +22,7 @@ const file = join(folder, 'trellisk.db');
 beforeEach(() => {
   closeDatabase();
   for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
+  writeFileSync(join(folder, 'data-path.json'), '{}'); // no first launch
 });
 
 /** Everything in the file but the rows of tables that the full-text index keeps for itself. */
