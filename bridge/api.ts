@@ -94,6 +94,7 @@ export interface PageApi {
     isFirstLaunch: Member<'dataDir', 'isFirstLaunch'>;
     isActivated: Member<'dataDir', 'isActivated'>;
     missing: Member<'dataDir', 'missing'>;
+    keepStandIn: Member<'dataDir', 'keepStandIn'>;
     init: Member<'dataDir', 'init'>;
     set: Member<'dataDir', 'set'>;
     pick: Member<'dataDir', 'pick'>;

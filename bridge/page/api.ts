@@ -96,7 +96,17 @@ export function createApi({ call, sendOneWay, listen, removeListeners }: Connect
       ),
     },
     backup: { invoke: invoke('backup'), onProgress: add('backup:progress'), offProgress: off('backup:progress') },
-    dataDir: requests('dataDir', 'get', 'isFirstLaunch', 'isActivated', 'missing', 'init', 'set', 'pick'),
+    dataDir: requests(
+      'dataDir',
+      'get',
+      'isFirstLaunch',
+      'isActivated',
+      'missing',
+      'keepStandIn',
+      'init',
+      'set',
+      'pick',
+    ),
     migration: {
       ...requests('migration', 'check', 'start', 'deleteOld', 'skip', 'abandon'),
       onProgress: add('migration:progress'),

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { findBrowsers } from '#desktop/browsers';
 import { newUserData, noProcessLeft, startApplication, waitFor } from '../application';
 import { type Display, missingPrograms, startDisplay } from '../display';
+import { afterRestart } from '../ways/walk';
 
 const withoutDisplay = { TRELLISK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
 
@@ -97,10 +98,7 @@ test('beside a damaged store an empty one can begin; without the data directory 
   expect(await dialog.innerText()).toMatch(new RegExp(`${drive}[^]*${userData}`));
   mkdirSync(drive);
   writeFileSync(join(drive, '.trellisk-data'), '');
-  const disconnected = new Promise((resolve) => page.context().browser()?.on('disconnected', resolve));
-  await dialog.getByRole('button', { name: '重新启动' }).click();
-  await disconnected;
-  const restarted = await application.page();
+  const restarted = await afterRestart({ application }, () => dialog.getByRole('button', { name: '重新启动' }).click());
   expect(await restarted.evaluate(() => api.dataDir.get())).toBe(drive);
   await startApplication({ userData, args: ['--quit'] }).ended;
   await application.stop();

@@ -26,7 +26,10 @@ export async function install(options: ApplicationOptions = {}): Promise<SignedI
 }
 
 /** The page of the next start, after an act that ends this one */
-export async function afterRestart({ application }: SignedIn, act: () => Promise<unknown>): Promise<Page> {
+export async function afterRestart(
+  { application }: Pick<SignedIn, 'application'>,
+  act: () => Promise<unknown>,
+): Promise<Page> {
   const before = await application.page();
   const ended = new Promise((resolve) => before.context().browser()?.on('disconnected', resolve));
   await act().catch((error) => {

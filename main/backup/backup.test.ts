@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { openPromise } from 'yauzl';
 import { FILES_AT_ONCE } from './chunks';
 import { newFolder, readFiles, startInstallation, writeFiles } from './testing';
@@ -118,7 +118,7 @@ test('a damaged database fails every backup, and no sound archive gives way; a r
   writeFiles(sound.dataDir, { 'trellisk.db': bytes });
 
   const { backup, window, names, leftovers, startAgain, ...damaged } = await sound.startAgain();
-  await expect(backup.db(window)).rejects.toThrow('数据库已损坏');
+  await expect(backup.db(window)).rejects.toThrow(/数据库已损坏.*（Tree/);
   await damaged.runStartupTasks();
   expect(await backup.autoBackupFailure()).toContain('数据库已损坏');
   expect([names(), leftovers()]).toEqual([[fileName], []]);
@@ -126,6 +126,14 @@ test('a damaged database fails every backup, and no sound archive gives way; a r
   const restored = await startAgain();
   await restored.runStartupTasks();
   expect(await restored.backup.autoBackupFailure()).toBeUndefined();
+});
+
+test('a check that cannot run fails the backup, and calls nothing damaged', async () => {
+  const application = '#main/core/installation/application';
+  vi.doMock(application, async (original) => ({ ...(await original<object>()), workerFile: () => '/replaced.js' }));
+  onTestFinished(() => void vi.doUnmock(application));
+  const { backup, window } = await startInstallation();
+  await expect(backup.db(window)).rejects.toThrow('无法检查数据库，没有生成备份：Cannot find module');
 });
 
 test('a backup whose database goes meanwhile fails', async () => {

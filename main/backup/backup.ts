@@ -10,7 +10,7 @@ import type { BackupManifest, BackupRecord, BackupType } from '#common/installat
 import { inBatches } from '#main/core/batches';
 import { applicationVersion, workerFile } from '#main/core/installation/application';
 import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
-import { snapshotDatabase } from '#main/core/store/database';
+import { snapshotDatabase, tellsOfDamage } from '#main/core/store/database';
 import { FILES_AT_ONCE, readChunks } from './chunks';
 import { type CollectedFile, collectDataFiles, leaveOutGone } from './collect';
 import { flushNames, getBackupDir, getStagingDir, inBackupDir, safeRemove, timestamp } from './folders';
@@ -84,6 +84,7 @@ async function checkDatabase(path: string): Promise<void> {
     await once(new Worker(workerFile('checkDatabase'), { workerData: path }), 'exit');
   } catch (error) {
     const detail = messageOf(error);
+    if (!tellsOfDamage(error)) throw new Error(`无法检查数据库，没有生成备份：${detail}`, { cause: error });
     throw new Error(`数据库已损坏，没有生成备份。较早的备份都还保留着，可以从中恢复。（${detail}）`, { cause: error });
   }
 }

@@ -5,7 +5,11 @@ import Database from 'better-sqlite3';
 const database = new Database(workerData, { readonly: true });
 try {
   const finding = database.pragma('quick_check(1)', { simple: true });
-  if (finding !== 'ok') throw new Error(String(finding).split('\n').at(-1)); // the first line names the database
+  // The first line of a finding names the database.
+  if (finding !== 'ok') throw new Database.SqliteError(String(finding).split('\n').at(-1) ?? '', 'SQLITE_CORRUPT');
+} catch (error) {
+  const { message, code } = error as InstanceType<typeof Database.SqliteError>;
+  throw Object.assign(new Error(message), { code }); // one of another class reaches the other thread without its message
 } finally {
   database.close();
 }

@@ -4,7 +4,6 @@ import {
   initDataDir,
   isDataDirActivated,
   isFirstLaunch,
-  missingData,
   pickDataDir,
   setDataDir,
 } from './installation/dataDir';
@@ -15,6 +14,7 @@ import {
   skipMigration,
   startMigration,
 } from './migration/dataMigration';
+import { keepStandIn, missingData } from './store/database';
 import { getAllSettings, getSetting, setSetting } from './store/settings';
 
 export const dataDirOperations = {
@@ -22,6 +22,7 @@ export const dataDirOperations = {
   isFirstLaunch,
   isActivated: isDataDirActivated,
   missing: missingData,
+  keepStandIn,
   init: initDataDir,
   set: setDataDir,
   pick: withWindow(pickDataDir),

@@ -37,7 +37,7 @@ test('a chosen directory is created at once, used from the next start, and the l
   const withoutDrive = await restart();
   expect(withoutDrive.getDataDir()).toBe(userData);
   expect(withoutDrive.isDataDirActivated()).toBe(false);
-  expect(withoutDrive.missingData()).toEqual({ what: 'directory', path: chosen, usedInstead: userData });
+  expect([withoutDrive.missingDirectory(), withoutDrive.noteFreshDatabase()]).toEqual([chosen, false]);
 });
 
 test.each([
@@ -55,18 +55,18 @@ test.each([
   for (const name of ['', ...made]) mkdirSync(join(dir, name), { recursive: true });
   writeFileSync(configFile, JSON.stringify(config));
   await restart();
-  const { closeDatabase, getDatabase } = await import('../store/database');
-  const { missingData } = await import('./dataDir');
-  getDatabase();
-  closeDatabase();
+  const { closeDatabase, missingData } = await import('../store/database');
   expect(missingData()).toEqual(
     isMissing ? { what: 'database', path: join(dir, 'trellisk.db'), usedInstead: dir } : undefined,
   );
+  closeDatabase();
 });
 
 test('the first launch is over with the first choice and leaves no directory behind', async () => {
   const first = await restart();
   expect(first.isFirstLaunch()).toBe(true);
+  mkdirSync(join(userData, 'backups'));
+  expect(first.noteFreshDatabase()).toBe(false);
   writeFileSync(join(userData, 'trellisk.db'), ''); // made by the start itself
   expect(first.isFirstLaunch()).toBe(true);
   expect(first.initDataDir(chosen)).toEqual({ ok: true, needsRelaunch: true });

@@ -3,7 +3,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { messageOf } from '#common/errors';
-import type { DataDirResult, MissingData } from '#common/installation/dataDir';
+import type { DataDirResult } from '#common/installation/dataDir';
 import { isRecord } from '#common/loose';
 import type { AskingWindow } from '#common/protocol/operations';
 import { getDesktop } from '../desktop';
@@ -57,7 +57,7 @@ interface DataDirConfig {
 }
 
 let current: string | undefined;
-let missing: MissingData | undefined;
+let missing: string | undefined;
 let startedFirst: boolean | undefined;
 
 function configPath(): string {
@@ -88,7 +88,7 @@ export function getDataDir(): string {
   const { dataDir } = readDataDirConfig();
   const isThere = !dataDir || statSync(dataDir, { throwIfNoEntry: false })?.isDirectory();
   current = dataDir && isThere ? dataDir : getUserDataDir();
-  if (dataDir && !isThere) missing = { what: 'directory', path: dataDir, usedInstead: current };
+  if (!isThere) missing = dataDir;
   mkdirSync(current, PRIVATE_FOLDER);
   return current;
 }
@@ -99,24 +99,26 @@ export function isFirstLaunch(): boolean {
   return startedFirst && !existsSync(configPath());
 }
 
+/** The configured directory, where this start did not find it. */
+export function missingDirectory(): string | undefined {
+  return missing;
+}
+
 /**
- * Called before a start makes a database in the directory in use. While another directory's files may still be taken
- * over, what begins empty here must not count as the user's own. Otherwise one was there if backups are; and a chosen
- * directory that has lost its marker is the empty place of a drive that is away.
+ * Called before a start makes a database in the directory in use; answers whether another one should be there. While
+ * another directory's files may still be taken over, what begins empty here must not count as the user's own. Otherwise
+ * one was there if backups are; and a chosen directory that has lost its marker is the empty place of a drive that is
+ * away.
  */
-export function noteFreshDatabase(): void {
+export function noteFreshDatabase(): boolean {
+  if (isFirstLaunch()) return false;
   const config = readDataDirConfig();
   const dir = getDataDir();
   if (config.oldDataDir && config.dataDir === dir && config.oldDataDir !== dir) {
     writeDataDirConfig({ ...config, freshDatabase: dir });
-  } else if (existsSync(join(dir, 'backups')) || (config.dataDir && !existsSync(join(dir, DATA_DIR_MARKER)))) {
-    missing ??= { what: 'database', path: join(dir, DATABASE_FILE), usedInstead: dir };
+    return false;
   }
-}
-
-/** What this start did not find, so that it began empty. The page says so before anything is made. */
-export function missingData(): MissingData | undefined {
-  return missing;
+  return existsSync(join(dir, 'backups')) || (config.dataDir === dir && !existsSync(join(dir, DATA_DIR_MARKER)));
 }
 
 /** Whether the configured directory is the one in use. */

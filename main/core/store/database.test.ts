@@ -1,12 +1,14 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { useTemporaryUserData } from '#main/testing/userData';
-import { isDamagedDatabase, missingData } from '../installation/dataDir';
+import { isDamagedDatabase } from '../installation/dataDir';
 import {
   closeDatabase,
   getDatabase,
+  keepStandIn,
+  missingData,
   setDatabaseAside,
   snapshotDatabase,
   tellsOfDamage,
@@ -14,11 +16,13 @@ import {
 } from './database';
 import { getSetting, setSetting } from './settings';
 
-const file = join(useTemporaryUserData(), 'trellisk.db');
+const folder = useTemporaryUserData();
+const file = join(folder, 'trellisk.db');
 
 beforeEach(() => {
   closeDatabase();
-  for (const ending of ['', '-wal', '-shm']) rmSync(file + ending, { force: true });
+  for (const name of readdirSync(folder)) rmSync(join(folder, name), { recursive: true });
+  writeFileSync(join(folder, 'data-path.json'), '{}'); // no first launch
 });
 
 /** Everything in the file but the rows of tables that the full-text index keeps for itself. */
@@ -106,11 +110,37 @@ test('a file that is no database fails with its cause, and opens once it is mend
   expect(getSetting('temperature')).toBeNull();
 });
 
+test('a missing database is told at every start until it is back or the user goes on without it', () => {
+  setSetting('temperature', '1');
+  closeDatabase();
+  const content = readFileSync(file);
+  mkdirSync(join(folder, 'backups'), { recursive: true });
+  rmSync(file);
+  expect(missingData()).toMatchObject({ what: 'database', path: file });
+  closeDatabase();
+  expect(missingData()).toMatchObject({ what: 'database' });
+
+  setSetting('temperature', '2');
+  writeFileSync(file, content); // while the other one is open
+  closeDatabase();
+  expect([missingData(), getSetting('temperature')]).toEqual([undefined, '1']);
+  closeDatabase();
+
+  truncateSync(file);
+  writeFileSync(`${file}-wal`, 'of a killed process');
+  expect(missingData()).toMatchObject({ what: 'database' });
+  setSetting('temperature', '3');
+  keepStandIn();
+  closeDatabase();
+  expect([missingData(), getSetting('temperature')]).toEqual([undefined, '3']);
+});
+
 test('a damaged file is put aside with its log, and an empty store begins', async () => {
   getDatabase();
   closeDatabase();
   setSetting('temperature', '1');
-  const [sound, log, damaged] = [readFileSync(file), readFileSync(`${file}-wal`), Buffer.alloc(9999, 'x')];
+  const [sound, log] = [readFileSync(file), readFileSync(`${file}-wal`)];
+  const damaged = Buffer.alloc(sound.length, 'x'); // into a much shorter file SQLite writes no log
   function endByKill(content: Buffer) {
     closeDatabase();
     writeFileSync(file, content);
@@ -127,13 +157,13 @@ test('a damaged file is put aside with its log, and an empty store begins', asyn
   }
   expect([tellsOfDamage(failure), tellsOfDamage(new Error('SQLITE_BUSY'))]).toEqual([true, false]);
 
-  mkdirSync(join(file, '../backups'), { recursive: true });
+  mkdirSync(join(folder, 'backups'), { recursive: true });
   setDatabaseAside();
   expect(getSetting('temperature')).toBeNull();
   expect(missingData()).toBeUndefined();
-  const aside = readdirSync(join(file, '..')).filter(isDamagedDatabase).sort();
+  const aside = readdirSync(folder).filter(isDamagedDatabase).sort();
   expect(aside).toEqual([expect.stringMatching(/\.db$/), `${aside[0]}-wal`]);
-  expect(aside.map((name) => readFileSync(join(file, '..', name)))).toEqual([damaged, log]);
+  expect(aside.map((name) => readFileSync(join(folder, name)))).toEqual([damaged, log]);
 });
 
 test('a snapshot can be written while others write', async () => {

@@ -5,13 +5,23 @@ import { open as openFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { messageOf } from '#common/errors';
+import type { MissingData } from '#common/installation/dataDir';
 import { membersOf } from '#common/loose';
 import { applicationRoot } from '../installation/application';
-import { DATABASE_FILE, damagedDatabaseName, getDataDir, noteFreshDatabase } from '../installation/dataDir';
+import {
+  DATABASE_FILE,
+  damagedDatabaseName,
+  getDataDir,
+  missingDirectory,
+  noteFreshDatabase,
+} from '../installation/dataDir';
 import { runMigrations } from './schemaSteps';
 
 /** How much of the store a snapshot copies before others have their turn */
 const PAGES_AT_ONCE = 200;
+
+/** The `user_version` of a database that stands in for a missing one. Once that is back in its place, nothing says so. */
+const STANDS_IN = 1;
 
 let open: Database.Database | undefined;
 let state: 'available' | 'moving' | 'ended' = 'available';
@@ -38,14 +48,14 @@ export function getDatabase(): Database.Database {
   if (state === 'ended') throw new Error('The store is closed because the application is ending');
   const path = getDatabasePath();
   const hasLog = sizeOf(`${path}-wal`) > 0; // the last process was killed
-  if (!sizeOf(path)) {
-    if (hasLog) putAside(); // SQLite would remove the log of an empty file
-    if (!isSetAside) noteFreshDatabase();
-    isUntouched = true;
-  }
+  const isNew = !sizeOf(path);
+  if (isNew && hasLog) putAside(); // SQLite would remove the log of an empty file
+  const isExpected = isNew && !isSetAside && noteFreshDatabase();
+  isUntouched ||= isNew;
   try {
-    if (hasLog) expectReadable(path);
+    if (hasLog && !isNew) expectReadable(path);
     open = new Database(path); // in its place before the steps and seeders run, since they ask for it too
+    if (isExpected) open.pragma(`user_version = ${STANDS_IN}`);
     open.pragma('journal_mode = WAL');
     open.pragma('synchronous = FULL'); // a power cut must not take what was answered as saved
     open.pragma('foreign_keys = ON');
@@ -53,6 +63,8 @@ export function getDatabase(): Database.Database {
     runMigrations(open);
     runSeeders();
     changesAtOpen = countChanges(open);
+    // With a log, closing it would write over the missing file that somebody has copied back meanwhile.
+    if (standsIn(open)) open.pragma('journal_mode = DELETE');
     return open;
   } catch (error) {
     const failed = open;
@@ -60,6 +72,24 @@ export function getDatabase(): Database.Database {
     failed?.close();
     throw new Error(`无法打开数据库 ${path}：${messageOf(error)}`, { cause: error });
   }
+}
+
+function standsIn(database: Database.Database): boolean {
+  return database.pragma('user_version', { simple: true }) === STANDS_IN;
+}
+
+/** What was not found, so that the user works elsewhere. The page says so before anything is made. */
+export function missingData(): MissingData | undefined {
+  const usedInstead = getDataDir();
+  const directory = missingDirectory();
+  if (directory) return { what: 'directory', path: directory, usedInstead };
+  if (standsIn(getDatabase())) return { what: 'database', path: getDatabasePath(), usedInstead };
+}
+
+/** The user goes on with the database that stands in for a missing one: from now on it is like any other. */
+export function keepStandIn(): void {
+  getDatabase().pragma('user_version = 0');
+  getDatabase().pragma('journal_mode = WAL');
 }
 
 /** Whether an error says that the file itself is damaged, and not only locked, closed to us or on a full disk. */
