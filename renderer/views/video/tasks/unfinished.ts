@@ -13,12 +13,16 @@ export const polledTasks = new Set<string>();
 /** By task, the last login that the cloud knew no such task of. It may be another account's, so the next one asks again. */
 const unknownTo = new Map<string, number>();
 
+export function noteUnknown(id: string, login: number) {
+  unknownTo.set(id, login);
+}
+
 async function refresh(id: string, login: number) {
   try {
     const { task } = await cloudClient.refreshVideoTask(id);
     if (task) await api.videoGen.invoke('syncTask', buildSyncPayload(task));
   } catch (error) {
-    if (error instanceof CloudRefusal && error.status === 404) unknownTo.set(id, login);
+    if (error instanceof CloudRefusal && error.status === 404) noteUnknown(id, login);
     else console.warn('[Video] A task could not be refreshed:', id, error);
   }
 }

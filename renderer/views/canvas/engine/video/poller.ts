@@ -3,7 +3,8 @@
 import type { CloudVideoTask } from '#common/cloud/video';
 import { oneAtATime } from '#common/queues';
 import { CloudRefusal } from '#shell/cloud/request';
-import { polledTasks } from '#views/video/tasks/unfinished';
+import { currentLogin } from '#shell/cloud/token';
+import { noteUnknown, polledTasks } from '#views/video/tasks/unfinished';
 
 const POLL_INTERVAL_MS = 6000;
 
@@ -25,12 +26,14 @@ export function createVideoPoller({ refresh, wait, untilSignedIn }: PollerSettin
   let isTicking = false;
 
   async function ask(taskId: string): Promise<TaskReport | undefined> {
+    const login = currentLogin();
     try {
       const { task } = await refresh(taskId);
       return task && { task };
     } catch (error) {
-      if (error instanceof CloudRefusal && error.status === 404) return { unknown: error.message };
-      throw error;
+      if (!(error instanceof CloudRefusal) || error.status !== 404) throw error;
+      noteUnknown(taskId, login);
+      return { unknown: error.message };
     }
   }
 
