@@ -119,8 +119,8 @@ test('an ordered picture, a changed page and a new colour pass the checker and r
   const model = { model_provider_id: 'cloud:default', model_id: 'gpt-image-1' };
   const order = { ...JSON.parse(example.replace('<project_path>', project_path)), ...model, prompt: '港口' };
   await agent.play('封面配一张图', [[USE_SKILL], [{ name: 'image_gen', arguments: order }]]);
-  const picture = await waitFor(() => readdirSync(inProject('images'))[0], 'the picture');
-  expect(picture).toMatch(/^cover_bg\.\w+$/);
+  const findPicture = () => readdirSync(inProject('images')).find((name) => /^cover_bg\.\w+$/.test(name));
+  const picture = await waitFor(findPicture, 'the picture');
 
   const cover = readShipped('templates/layouts/ledger/01_cover.svg').replace(
     '</svg>',

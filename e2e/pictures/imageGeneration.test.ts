@@ -50,7 +50,7 @@ test('an agent draws: the picture appears in the conversation and lies in its wo
   const input = page.getByRole('textbox', { name: '编辑消息' });
   await input.fill('/tool image_gen {"action":"generate","prompt":"窗台上的猫"}');
   await input.press('Enter');
-  await page.getByText('已为你提交生图任务').waitFor();
+  await page.getByRole('article').getByText('已为你提交生图任务').waitFor();
   await page.getByText('图片已生成').waitFor();
   const picture = page.getByRole('article').getByRole('img', { name: '窗台上的猫' });
   await expect
