@@ -38,7 +38,10 @@ async function measureEditor() {
   await page.locator('.vue-flow__transformationpane[style*="scale(0."]').waitFor({ state: 'attached' });
   await page.waitForTimeout(2000); // the opening has ebbed away
   const arrivals = [];
-  for (let chain = 0; chain < ROUNDS; chain++) arrivals.push(await page.evaluate(watchOneRun, chain));
+  for (let chain = 0; chain < ROUNDS; chain++) {
+    arrivals.push(await page.evaluate(watchOneRun, chain));
+    await page.waitForTimeout(500); // its card settles
+  }
   const arrival = {
     longest: median(arrivals.map(({ longest }) => longest)),
     cards: Math.max(...arrivals.map(({ cards }) => cards)),
