@@ -195,7 +195,7 @@ test('the gallery hands over a picture at full size, and its picker adds a reduc
   writeFileSync(drawing, '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>');
   await page.evaluate((path) => api.gallery.invoke('addToCreation', path), drawing);
   await openAddress(page, '/gallery');
-  await button('作为参考图生图').first().click();
+  await button('作为参考图生图', cards().filter({ hasText: 'icon' })).click();
   await expect.poll(widths, PATIENT).toEqual([30]);
 });
 
