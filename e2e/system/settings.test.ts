@@ -163,7 +163,7 @@ test('a backup outlasts the page: it is found running, and its failure is told w
   await openAddress(page, '/settings');
 });
 
-test('after a restore from a file the application comes back signed in, as it was, and makes the due backup', async () => {
+test('after a restore from a file the application comes back signed in and as it was, with no backup due', async () => {
   await page.evaluate(() => api.settings.invoke('set', 'temperature', '2'));
   writeFileSync(picture, 'now');
   writeFileSync(join(userData, 'later.txt'), '');
@@ -177,7 +177,9 @@ test('after a restore from a file the application comes back signed in, as it wa
   await expect.poll(() => page.getByLabel('默认温度').inputValue()).toBe('1.2');
   expect(await page.getByLabel('点击关闭按钮时').textContent()).toContain('最小化窗口');
   expect([readFileSync(picture, 'utf8'), existsSync(join(userData, 'later.txt'))]).toEqual(['then', false]);
-  await expect.poll(() => setting('backup_last_auto')).toBeTruthy();
   const list = await page.evaluate(() => api.backup.invoke('list'));
-  expect(list.map(({ type }) => type)).toEqual(['auto', 'auto', 'full']);
+  expect([await setting('backup_last_auto'), list.map(({ type }) => type)]).toEqual([
+    expect.any(String),
+    ['auto', 'full'],
+  ]);
 });

@@ -41,10 +41,19 @@ export function setSettings({ interval, maxCount }: Partial<BackupSettings>): vo
 export function shouldAutoBackup(): boolean {
   const interval = getAutoBackupInterval();
   if (interval === 'off') return false;
-  const last = Date.parse(getSetting(LAST_AUTO_KEY) ?? '');
-  return Number.isNaN(last) || (Date.now() - last) / 3_600_000 >= HOURS_BETWEEN[interval];
+  const hours = (Date.now() - Date.parse(getSetting(LAST_AUTO_KEY) ?? '')) / 3_600_000;
+  return !(hours >= 0 && hours < HOURS_BETWEEN[interval]); // a time that cannot be read, or lies ahead, counts as none
 }
 
 export function markAutoBackupDone(): void {
   setSetting(LAST_AUTO_KEY, new Date().toISOString());
+}
+
+/**
+ * Called on a restored store, with the number of the one before it. Its own may be smaller, and its last backup long
+ * ago: the next start would delete archives, among them the one just restored.
+ */
+export function spareArchives(formerCount: number): void {
+  if (formerCount > getMaxBackupCount()) setSetting(MAX_COUNT_KEY, String(formerCount));
+  markAutoBackupDone();
 }

@@ -13,12 +13,12 @@ import { replaceFile } from '#main/core/files';
 import { whileOthersWait } from '#main/core/gate';
 import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { copyDatabase } from '#main/core/migration/dataFiles';
-import { getDatabasePath, whileDatabaseIsClosed } from '#main/core/store/database';
+import { getDatabasePath } from '#main/core/store/database';
 import { readChunks } from '../chunks';
 import { getStagingDir, safeRemove, timestamp } from '../folders';
 import { pathFault, textOf } from '../format';
 import type { CancelableToken, OnProgress } from '../task';
-import { adoptRestoredStore, expectDatabase, isPreserved, removeSqliteSidecars } from './liveData';
+import { exchangeStore, expectDatabase, isPreserved } from './liveData';
 import { createPlaces } from './names';
 
 const SQLITE_HEADER = 'SQLite format 3\0';
@@ -30,14 +30,7 @@ const damaged = (how: string) => new Error(`备份文件损坏：${how}`);
 const withSlashes = (path: string) => path.replaceAll('\\', '/');
 
 function replaceLiveData(write: () => Promise<void>): Promise<void> {
-  async function replace() {
-    await whileDatabaseIsClosed(async () => {
-      removeSqliteSidecars();
-      await write();
-    });
-    await adoptRestoredStore();
-  }
-  return whileOthersWait(replace, { staysShut: true });
+  return whileOthersWait(() => exchangeStore(write), { staysShut: true });
 }
 
 export async function restoreLegacyDb(path: string): Promise<void> {

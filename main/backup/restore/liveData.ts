@@ -1,8 +1,9 @@
 // What every kind of restore does around the data that are in use.
 import { rmSync } from 'node:fs';
 import { INSTALLATION_FILES, isDamagedDatabase } from '#main/core/installation/dataDir';
-import { closeDatabase, getDatabasePath } from '#main/core/store/database';
+import { closeDatabase, getDatabasePath, whileDatabaseIsClosed } from '#main/core/store/database';
 import { rebaseStoredPaths } from '#main/core/store/storedPaths';
+import { getMaxBackupCount, spareArchives } from '../backupSettings';
 import { BACKUP_DIR, RESTORE_DIR } from '../folders';
 
 const RESTORE_PRESERVE_ROOTS = [BACKUP_DIR, RESTORE_DIR, ...INSTALLATION_FILES];
@@ -22,11 +23,28 @@ export function removeSqliteSidecars(): void {
   for (const ending of ['-wal', '-shm']) rmSync(getDatabasePath() + ending, { force: true });
 }
 
-/** Opens the restored store, which brings an older one up to date, and points its paths to this data directory. */
-export async function adoptRestoredStore(): Promise<void> {
+/**
+ * Lets `bring` put another store in the place of the one in use. Opening that one brings it up to date; then its paths
+ * are pointed to this data directory.
+ */
+export async function exchangeStore(bring: () => Promise<void>): Promise<void> {
+  const formerCount = readFormerCount();
+  await whileDatabaseIsClosed(async () => {
+    removeSqliteSidecars();
+    await bring();
+  });
   try {
     await rebaseStoredPaths();
+    spareArchives(formerCount);
   } finally {
     closeDatabase();
+  }
+}
+
+function readFormerCount(): number {
+  try {
+    return getMaxBackupCount();
+  } catch {
+    return 0; // a store that cannot be read is the very reason for many a restore
   }
 }

@@ -85,6 +85,20 @@ test('a database archive changes the database alone, and its restore prunes noth
   expect(stateOf(await here.startAgain())).toEqual(['then', NOW]);
 });
 
+test('the start after a restore deletes no archive: neither a due backup nor a smaller number takes one away', async () => {
+  const here = await startInstallation();
+  here.backup.setSettings('daily', 1);
+  const { fileName } = await here.backup.db(here.window);
+  here.backup.setSettings('daily', 3);
+  const later = await here.backup.db(here.window);
+  await here.backup.restore(here.window, fileName);
+
+  const { backup, names, runStartupTasks } = await here.startAgain();
+  await runStartupTasks();
+  expect(names()).toEqual([expect.stringMatching(/^backup-db-/), later.fileName, fileName]);
+  expect(backup.getSettings()).toEqual({ interval: 'daily', maxCount: 3 });
+});
+
 test('on another computer files keep name, date and permission, pictures are found, and keys are empty', async () => {
   const there = await startInstallation();
   const files = { 'images/a.png': 'a', 'w/run.sh': 'x'.repeat(3e6), 'w/a\\b ': '', '..notes': 'n' };

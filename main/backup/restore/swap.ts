@@ -18,7 +18,7 @@ import {
 } from '../folders';
 import { isPlainName } from '../records';
 import type { OnProgress } from '../task';
-import { adoptRestoredStore, isPreserved, removeSqliteSidecars } from './liveData';
+import { exchangeStore, isPreserved, removeSqliteSidecars } from './liveData';
 
 const JOURNAL_FILE = 'restore-in-progress.json';
 
@@ -58,8 +58,7 @@ export async function discardStaging(place: Place): Promise<void> {
 export async function swapInStaged(place: Place, replacesAll: boolean, onProgress: OnProgress): Promise<void> {
   let journal: Journal | undefined;
   try {
-    await whileDatabaseIsClosed(async () => {
-      removeSqliteSidecars();
+    await exchangeStore(async () => {
       const incoming = movableIn(stagingDirOf(place));
       const chosen = replacesAll ? movableIn(getDataDir()) : incoming;
       journal = {
@@ -75,7 +74,6 @@ export async function swapInStaged(place: Place, replacesAll: boolean, onProgres
       await flushNames(folder);
       moveAll(journal, chosen, onProgress);
     });
-    await adoptRestoredStore();
     if (journal) await closeJournal(journal);
   } catch (error) {
     console.error('[backup] failed to apply staging, full rollback:', error);
