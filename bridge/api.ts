@@ -88,7 +88,11 @@ export interface PageApi {
     onError: Listen<'updater:error'>;
     offAll: RemoveAll;
   };
-  backup: Forwarding<'backup'> & { onProgress: Listen<'backup:progress'>; offProgress: RemoveAll };
+  backup: Forwarding<'backup'> & {
+    onProgress: Listen<'backup:progress'>;
+    offProgress: RemoveAll;
+    onAutoEnded: Listen<'backup:autoEnded'>;
+  };
   dataDir: {
     get: Member<'dataDir', 'get'>;
     isFirstLaunch: Member<'dataDir', 'isFirstLaunch'>;

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { connectTurns } from './agent/lifecycle';
 import { prepareSkillsSoon } from './agent/prompt-skills/promptSkills';
 import { undoInterruptedRestore } from './backup/restore/swap';
-import { runStartupTasks } from './backup/startup';
+import { lookForDueBackups, runStartupTasks } from './backup/startup';
 import { pauseBackgroundWork } from './core/gate';
 import { isFirstLaunch } from './core/installation/dataDir';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
@@ -15,6 +15,7 @@ import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
+export { backUpWhenDue } from './backup/startup';
 export { trustSystemCertificates } from './core/certificates';
 export { getDataDir } from './core/installation/dataDir';
 export { getWindowCloseBehavior } from './core/store/closeBehavior';
@@ -33,6 +34,7 @@ export async function startServices() {
   cleanupStaleGenerations();
   await emptyInlineResults();
   void runStartupTasks();
+  lookForDueBackups();
   startAutoDownloadScheduler();
   void startKnowledge();
   if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory

@@ -95,7 +95,12 @@ export function createApi({ call, sendOneWay, listen, removeListeners }: Connect
         'updater:error',
       ),
     },
-    backup: { invoke: invoke('backup'), onProgress: add('backup:progress'), offProgress: off('backup:progress') },
+    backup: {
+      invoke: invoke('backup'),
+      onProgress: add('backup:progress'),
+      offProgress: off('backup:progress'),
+      onAutoEnded: add('backup:autoEnded'),
+    },
     dataDir: requests(
       'dataDir',
       'get',

@@ -11,6 +11,7 @@ import type { VideoGeneration } from '../records/videoGeneration';
 
 export interface PushEvents {
   'backup:progress': BackupProgressEvent;
+  'backup:autoEnded': { failure?: string };
   'chat:stream': ChatStreamEvent;
   'chat:toolApproval': ToolApprovalRequest;
   'chat:titleUpdated': ConversationTitleUpdate;

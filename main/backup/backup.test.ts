@@ -222,6 +222,7 @@ test.each([
   { interval: 'daily', last: hoursAgo(23).toISOString(), isDue: false },
   { interval: 'weekly', last: hoursAgo(167).toISOString(), isDue: false },
   { interval: 'weekly', last: hoursAgo(168).toISOString(), isDue: true },
+  { interval: 'weekly', last: hoursAgo(-2).toISOString(), isDue: true },
 ] as const)('$interval after $last: two starts make one backup, $isDue', async ({ interval, last, isDue }) => {
   const { backup, setSetting, runStartupTasks, names } = await startInstallation();
   backup.setSettings(interval);
@@ -229,6 +230,17 @@ test.each([
   await runStartupTasks();
   await runStartupTasks();
   expect(names()).toHaveLength(isDue ? 1 : 0);
+});
+
+test('a backup that becomes due while another one is being made leaves it alone, and is made at the next look', async () => {
+  const { backup, window, backUpWhenDue, names } = await startInstallation();
+  backup.setSettings('daily');
+  const byHand = backup.full(window);
+  await backUpWhenDue();
+  const { fileName } = await byHand;
+  expect([backup.autoBackupFailure(), names()]).toEqual([undefined, [fileName]]);
+  await backUpWhenDue();
+  expect(names()).toHaveLength(2);
 });
 
 test('a start removes what was half-written, and what has lain aside for seven days', async () => {

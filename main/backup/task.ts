@@ -20,6 +20,10 @@ interface Task {
 
 let current: Task | undefined;
 
+export function isTaskRunning(): boolean {
+  return Boolean(current);
+}
+
 export class CancelledError extends Error {
   constructor(message = '操作已取消') {
     super(message);
