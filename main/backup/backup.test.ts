@@ -73,14 +73,15 @@ test('a drive that goes away while its files are hashed fails the backup', async
   await expect(backup.full(window)).rejects.toThrow('ENOENT');
 });
 
-test.each([
-  { why: 'a small file', size: 10 },
-  { why: 'a large one', size: 2_000_000 },
-])('$why may grow between hashing and packing, but not change', async ({ size }) => {
+test('between hashing and packing a small file may be written anew; a large one may grow, but not change', async () => {
   const { backup, window, dataDir, onProgress, names, leftovers } = await startInstallation();
-  writeFiles(dataDir, { 'a.log': randomBytes(size) });
+  const size = 2_000_000;
+  writeFiles(dataDir, { 'a.log': randomBytes(size), 'notes.md': 'first' });
   for (let index = 0; index < FILES_AT_ONCE; index++) writeFiles(dataDir, { [`b${index}`]: '' });
-  let disturb = () => appendFileSync(join(dataDir, 'a.log'), 'more');
+  let disturb = () => {
+    appendFileSync(join(dataDir, 'a.log'), 'more');
+    writeFiles(dataDir, { 'notes.md': 'second' });
+  };
   onProgress(({ current }) => current === FILES_AT_ONCE && disturb()); // the first files are hashed by then
   const { fileName } = await backup.full(window);
 
@@ -88,6 +89,7 @@ test.each([
   await expect(backup.full(window)).rejects.toThrow('文件在备份期间被修改，请重试：a.log');
   expect([names(), leftovers()]).toEqual([[fileName], []]);
   expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
+  expect(readFiles(dataDir)['notes.md']).toBe('second');
 });
 
 test('files that go before they are hashed or packed are left out, of the manifest too', async () => {

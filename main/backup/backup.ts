@@ -14,7 +14,7 @@ import { snapshotDatabase, tellsOfDamage } from '#main/core/store/database';
 import { FILES_AT_ONCE, readChunks } from './chunks';
 import { type CollectedFile, collectDataFiles, leaveOutGone } from './collect';
 import { flushNames, getBackupDir, getStagingDir, inBackupDir, safeRemove, timestamp } from './folders';
-import { DATA_PREFIX } from './format';
+import { contentsOf } from './format';
 import { appendRecord, cleanupOldBackups, recordOf } from './records';
 import { type CancelableToken, type OnProgress, runInSlot } from './task';
 import { type HashedFile, writeZip } from './writeZip';
@@ -134,7 +134,6 @@ function manifestOf(type: BackupType, files: HashedFile[]): BackupManifest {
     type,
     createdAt: new Date().toISOString(),
     platform: process.platform,
-    files: files.map(({ relPath, size, sha256 }) => ({ path: DATA_PREFIX + relPath, size, sha256 })),
-    totalSize: files.reduce((sum, { size }) => sum + size, 0),
+    ...contentsOf(files),
   };
 }

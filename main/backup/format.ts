@@ -22,6 +22,15 @@ export function pathFault(relPath: string, folder: string): 'illegal' | 'outside
   return !seen || isAbsolute(seen) || seen.split(sep)[0] === '..' ? 'outside' : undefined;
 }
 
+export function contentsOf(
+  files: { relPath: string; size: number; sha256: string }[],
+): Pick<BackupManifest, 'files' | 'totalSize'> {
+  return {
+    files: files.map(({ relPath, size, sha256 }) => ({ path: DATA_PREFIX + relPath, size, sha256 })),
+    totalSize: files.reduce((sum, { size }) => sum + size, 0),
+  };
+}
+
 // In what others wrote, a value of the wrong type counts as missing.
 export const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 export const sizeOf = (value: unknown) => (typeof value === 'number' ? value : 0);

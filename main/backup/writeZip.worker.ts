@@ -1,6 +1,7 @@
 // Writes an archive, and tells the place of each file that it begins. Any message makes it give up.
 // The library frames the entries; deflating is left to zlib, which takes half the time.
-import { open } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { promisify } from 'node:util';
 import { parentPort, workerData } from 'node:worker_threads';
@@ -9,7 +10,7 @@ import { Uint8ArrayReader, ZipWriter } from '@zip.js/zip.js/lib/zip-core.js';
 import type { BackupManifest } from '#common/installation/backup';
 import { type Bytes, CHUNK_SIZE, chunkWriter, FILES_AT_ONCE, readChunks, SMALL_FILE } from './chunks';
 import { leaveOutGone } from './collect';
-import { DATA_PREFIX, MANIFEST_NAME, STORED_TYPES } from './format';
+import { contentsOf, DATA_PREFIX, MANIFEST_NAME, STORED_TYPES } from './format';
 import type { HashedFile, ZipOrder } from './writeZip';
 
 const isStored = (name: string) => STORED_TYPES.includes(extname(name).toLowerCase());
@@ -27,15 +28,11 @@ async function writeArchive({ path, manifest, files }: ZipOrder, signal: AbortSi
   try {
     const { write, end } = chunkWriter(output);
     const zip = new ZipWriter(new WritableStream({ write }), { useWebWorkers: false });
-    const gone = new Set<string>();
-    const leaveOut = (file: HashedFile) => (error: Error) => {
-      leaveOutGone(file)(error);
-      gone.add(DATA_PREFIX + file.relPath);
-    };
+    const packed: HashedFile[] = [];
 
     await addManifest(zip, manifest);
     let index = 0;
-    const preparing = (file: HashedFile) => prepare(file, signal).catch(leaveOut(file));
+    const preparing = (file: HashedFile) => prepare(file, signal).catch(leaveOutGone(file));
     for await (const prepared of workingAhead(files, FILES_AT_ONCE, preparing)) {
       current = prepared?.content;
       signal.throwIfAborted();
@@ -43,12 +40,12 @@ async function writeArchive({ path, manifest, files }: ZipOrder, signal: AbortSi
       if (!prepared) continue;
       const { file, content } = prepared;
       // After a failure the library goes on as if the entry had never begun.
-      await addEntry(zip, DATA_PREFIX + file.relPath, content, file).catch(leaveOut(file));
+      const adding = addEntry(zip, DATA_PREFIX + file.relPath, content, file).then(() => packed.push(file));
+      await adding.catch(leaveOutGone(file));
     }
-    if (gone.size) {
-      const there = manifest.files.filter((file) => !gone.has(file.path));
+    if (packed.length < files.length || packed.some((file, place) => file !== files[place])) {
       zip.remove(MANIFEST_NAME);
-      await addManifest(zip, { ...manifest, files: there, totalSize: there.reduce((sum, { size }) => sum + size, 0) });
+      await addManifest(zip, { ...manifest, ...contentsOf(packed) });
     }
     await zip.close();
     await end();
@@ -102,12 +99,28 @@ async function* deflating(bytes: Bytes): AsyncGenerator<Buffer> {
 
 /** A large file is not opened before its content is asked for. */
 async function prepare(file: HashedFile, signal: AbortSignal): Promise<{ file: HashedFile; content: Content }> {
-  const bytes = readAsHashed(file, signal);
-  if (file.size > SMALL_FILE) return { file, content: isStored(file.relPath) ? bytes : deflating(bytes) };
-  const chunks: Buffer[] = [];
-  for await (const chunk of bytes) chunks.push(chunk);
-  const whole = Buffer.concat(chunks);
-  return { file, content: new Uint8Array(isStored(file.relPath) ? whole : deflateRawSync(whole, { level: 1 })) };
+  if (file.size > SMALL_FILE) {
+    const bytes = readAsHashed(file, signal);
+    return { file, content: isStored(file.relPath) ? bytes : deflating(bytes) };
+  }
+  signal.throwIfAborted();
+  const whole = await readFile(file.absPath);
+  const content = new Uint8Array(isStored(file.relPath) ? whole : deflateRawSync(whole, { level: 1 }));
+  return { file: await asItIsNow(file, whole), content };
+}
+
+/** A small file, such as an agent's notes, may be written anew at any time, and is packed as it is when its turn comes. */
+async function asItIsNow(file: HashedFile, content: Buffer): Promise<HashedFile> {
+  const checksum = crc32(content);
+  if (content.length === file.size && checksum === file.crc32) return file;
+  const { mtime } = await stat(file.absPath);
+  return {
+    ...file,
+    size: content.length,
+    crc32: checksum,
+    sha256: createHash('sha256').update(content).digest('hex'),
+    modified: mtime,
+  };
 }
 
 /** The results in the order of the items, with the work on the next few begun already. */
