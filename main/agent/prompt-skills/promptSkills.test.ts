@@ -103,7 +103,7 @@ test('a new skill gets a folder of its own, and a deleted one leaves the agents'
   expect((await listPromptSkills()).map(({ dirName }) => dirName).sort()).toEqual(['my-skill--2', 'skill']);
 });
 
-test('shipped skills are copied when they are missing or newer', async () => {
+test('shipped skills are copied when they are missing or newer, and of an unflushed one only what a power cut took', async () => {
   const shipped = join(userData, 'shipped');
   const versioned = (version: string) => `---\nname: x\nversion: ${version}\n---`;
   for (const name of ['new', 'newer', 'same']) put(join(shipped, name, 'SKILL.md'), versioned('1.10.0'));
@@ -113,16 +113,17 @@ test('shipped skills are copied when they are missing or newer', async () => {
   put(join(skillsDir, 'newer', 'SKILL.md'), versioned('1.9.0'));
   put(join(skillsDir, 'newer', 'old-file'), '');
   put(join(skillsDir, 'same', 'SKILL.md'), versioned('1.10'));
-  put(join(shipped, 'emptied', 'SKILL.md'), versioned('1.10.0'));
-  put(join(shipped, 'emptied', 'tool.mjs'), 'tool');
-  put(join(skillsDir, 'emptied', 'SKILL.md'), versioned('1.10.0'));
-  put(join(skillsDir, 'emptied', 'tool.mjs'), '');
-  put(join(skillsDir, '_unflushed-emptied'), ''); // the power was cut before its files were on the disk
+  const lost = ['missing', 'empty', 'zeros'];
+  for (const name of ['SKILL.md', 'changed', ...lost]) put(join(shipped, 'unflushed', name), versioned('1.10.0'));
+  const left = { 'SKILL.md': versioned('1.10.0'), changed: 'by an agent', empty: '', zeros: '\0\0' };
+  for (const [name, text] of Object.entries(left)) put(join(skillsDir, 'unflushed', name), text);
+  put(join(skillsDir, '_unflushed-unflushed'), '');
 
   await copyBundledSkills(skillsDir, shipped);
 
-  await expect.poll(() => readdirSync(skillsDir).sort()).toEqual(['emptied', 'new', 'newer', 'same']);
-  expect(readFileSync(join(skillsDir, 'emptied', 'tool.mjs'), 'utf8')).toBe('tool');
+  await expect.poll(() => readdirSync(skillsDir).sort()).toEqual(['new', 'newer', 'same', 'unflushed']);
+  const found = ['changed', ...lost].map((name) => readFileSync(join(skillsDir, 'unflushed', name), 'utf8'));
+  expect(found).toEqual(['by an agent', ...lost.map(() => versioned('1.10.0'))]);
   expect(readdirSync(join(skillsDir, 'new', 'lib'))).toEqual(['tool.mjs']);
   expect(readdirSync(join(skillsDir, 'newer'))).toEqual(['SKILL.md']);
   expect(readFileSync(join(skillsDir, 'same', 'SKILL.md'), 'utf8')).toBe(versioned('1.10'));
