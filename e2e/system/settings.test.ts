@@ -80,6 +80,14 @@ test('an own embedding service is tested at the address shown, and a key that ca
   expect(key).toBe(foreignKey);
 });
 
+test('a list closes also where the system wants no animations', async () => {
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  onTestFinished(() => page.emulateMedia({ reducedMotion: null }));
+  await page.reload(); // only a page's first list stayed open
+  await choose('点击关闭按钮时', '关闭窗口');
+  await page.getByRole('listbox').waitFor({ state: 'detached' });
+});
+
 test('a change of the source says what it costs, and the rights overrule it without losing what was typed', async () => {
   inStore((store) =>
     store.exec(`PRAGMA foreign_keys = OFF;
