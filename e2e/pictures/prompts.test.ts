@@ -170,6 +170,22 @@ test('the square keeps its page through a failure, and hands an inspiration on',
   await poll(() => cards.count()).toBe(40);
   await click('下一页');
   await poll(() => cards.count()).toBe(3);
+
+  const answerNothing = () =>
+    running.cloud.control('POST /rules', {
+      match: { path: '/api/public/inspiration/list' },
+      times: 1,
+      then: { status: 200, body: { items: [], total: 43 } },
+    });
+  await answerNothing();
+  await click('上一页');
+  await see('暂无匹配的灵感');
+  await openAddress(page, '/gallery');
+  await openAddress(page, '/inspiration');
+  await poll(() => cards.count()).toBe(40);
+  await answerNothing();
+  await click('下一页');
+  await poll(() => cards.count()).toBe(40);
   await cards.first().click();
   await click('Use Prompt');
   await expectGenerating(/^[A-Za-z]/);

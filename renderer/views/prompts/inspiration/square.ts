@@ -9,7 +9,8 @@ export const useInspirationStore = defineStore('inspirations', () => {
   const loaded = shallowRef<InspirationPage & { page: number }>();
   const loading = ref(false);
 
-  async function load(page: number) {
+  /** A page behind the last one, from which entries have gone, gives way to the first. */
+  async function load(page: number): Promise<void> {
     if (loading.value) return;
     loading.value = true;
     try {
@@ -20,6 +21,7 @@ export const useInspirationStore = defineStore('inspirations', () => {
       console.error('Failed to fetch inspirations:', error);
     }
     loading.value = false;
+    if (page > 1 && loaded.value?.page === page && !loaded.value.items.length) await load(1);
   }
 
   return { loaded, loading, load };

@@ -135,7 +135,8 @@ function useCloudTemplates() {
     });
   }
 
-  async function fetchCloudTemplates() {
+  /** A page behind the last one, from which templates have gone, gives way to the first. */
+  async function fetchCloudTemplates(): Promise<void> {
     cloudError.value = undefined;
     const asked = { page: cloudPage.value, pageSize: cloudPageSize.value };
     const filter = { categoryId: cloudActiveCategoryId.value ?? undefined, search: cloudSearch.value || undefined };
@@ -145,10 +146,11 @@ function useCloudTemplates() {
       cloudPage.value = found.page;
       cloudPageSize.value = found.pageSize;
     };
-    await run(api.creativeTemplate.invoke('cloudList', { ...asked, ...filter }), show, (error) => {
+    const isShown = await run(api.creativeTemplate.invoke('cloudList', { ...asked, ...filter }), show, (error) => {
       cloudError.value = translateError(messageOf(error));
       show({ ...asked, items: [], total: 0 });
     });
+    if (isShown && cloudPage.value > 1 && !cloudTemplates.value.length) await setCloudPage(1);
   }
 
   function setCloudPage(page: number) {
