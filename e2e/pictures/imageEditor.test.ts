@@ -88,6 +88,15 @@ test('turns, flips and crops are exact, and quick undo and redo arrive where the
   await editor.toast('已重置');
   expect(await editor.button('撤销 (Ctrl+Z)').isDisabled()).toBe(true);
   expect((await editor.save()).data.equals(turned.data)).toBe(true);
+
+  await editor.tool('旋转/翻转');
+  await page.evaluate(() => {
+    const buttons = [...document.querySelectorAll('button')];
+    const namesOf = (button: HTMLElement) => [button.textContent.trim(), button.ariaLabel];
+    for (const name of ['左转 90', '裁剪']) buttons.find((button) => namesOf(button).includes(name))?.click();
+  });
+  await editor.click('应用裁剪'); // chosen while the picture was being turned
+  await expect.poll(async () => (await editor.save()).size).toEqual([800, 480]);
 });
 
 test('filters reach every pixel of a very wide picture, and a drag is one step', async () => {

@@ -16,7 +16,7 @@ export type ToolId = 'select' | 'crop' | 'corner' | 'rotate' | 'filter' | 'text'
 export interface ToolHooks {
   enter?(): void;
   leave?(): void;
-  /** Undo or redo has replaced every object while the tool is active. */
+  /** Undo, redo or another picture has replaced every object while the tool is active. */
   afterRestore?(): void;
   /** Paints the screen in its own way; `paintScene` paints the picture and the objects that pass the test. */
   paint?(context: CanvasRenderingContext2D, paintScene: (test?: (object: FabricObject) => boolean) => void): void;
@@ -117,6 +117,7 @@ export function createEditor(element: HTMLCanvasElement, opened: Picture, measur
     }
     stage.resetZoom();
     show(next, NO_FILTERS);
+    hooks[activeTool.value]?.afterRestore?.();
   }
 
   // A save that was asked for before leaving still gets its picture.
