@@ -8,6 +8,9 @@ export interface GalleryCategory {
   created_at: string;
 }
 
+/** What is longer is cut at its end. */
+export const LONGEST_ITEM_NAME = 120;
+
 /** An image file that lies anywhere on the disk. The gallery only remembers it. */
 export interface GalleryItem {
   id: string;

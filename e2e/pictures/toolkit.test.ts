@@ -199,6 +199,7 @@ test('slices follow the lines, and together are the picture', async () => {
   await toolkit.openTool('切图', [files.cutout]);
   await toolkit.click('2×2');
   expect((await described(await toolkit.save()))[1]).toBe(`切图_cutout_r1c2.png png 100×50 ${CLEAR}`);
+  expect((await toolkit.save('长'.repeat(200)))[1]?.name).toMatch(/^长+_r1c2\.png$/);
 
   for (const [file, size] of [
     [files.page, '790 × 16000'],

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { GalleryItem } from '#common/records/gallery';
+import { type GalleryItem, LONGEST_ITEM_NAME } from '#common/records/gallery';
 import { replaceFile } from '#main/core/files';
 import { decodeImageDataUrl } from '#main/core/images';
 import { getDataDir } from '#main/core/installation/dataDir';
@@ -10,7 +10,6 @@ import { addFile, getItem, renameItem } from './items';
 const UPLOADS_DIR = 'gallery-uploads';
 const EXTENSIONS = ['png', 'jpg', 'webp', 'gif', 'bmp'];
 const LINE_BREAK = /[\r\n\u2028\u2029]/;
-const LONGEST_NAME = 120;
 
 /** Stores an image that a page holds, and files it; null when the text is no image or cannot be written. */
 export async function addFromDataUri(
@@ -32,7 +31,7 @@ export async function addFromDataUri(
   }
 
   const item = addFile(categoryId, path);
-  const label = displayName?.trim().slice(0, LONGEST_NAME);
+  const label = displayName?.trim().slice(0, LONGEST_ITEM_NAME);
   if (!item || !label) return item;
   renameItem(item.id, label.toLowerCase().endsWith(`.${extension}`) ? label : `${label}.${extension}`);
   return getItem(item.id);

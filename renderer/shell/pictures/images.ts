@@ -1,5 +1,6 @@
 import { storedFileUrl } from '#common/localFile';
 import { extensionOf, fileNameOf } from '#common/paths';
+import { LONGEST_ITEM_NAME } from '#common/records/gallery';
 import { choosePaths } from '../files';
 import { tellFailure } from '../tellFailure';
 import { toDataUri } from './base64';
@@ -84,7 +85,13 @@ export async function loadAsDataUri(paths: string[], { maxSize = 1024, quality =
   return images;
 }
 
+/** A long stem gives way to the suffix, which tells the pictures of a series apart. */
+export function addSuffix(stem: string, suffix: string, ext: string) {
+  const ending = `${suffix}.${ext}`;
+  return stem.slice(0, LONGEST_ITEM_NAME - ending.length) + ending;
+}
+
 /** "photo.final.png" with "_compressed" and "jpg" becomes "photo.final_compressed.jpg". */
 export function buildOutputName(name: string, suffix: string, ext: string) {
-  return `${name.replace(/\.[^.]+$/, '') || 'image'}${suffix}.${ext}`;
+  return addSuffix(name.replace(/\.[^.]+$/, '') || 'image', suffix, ext);
 }

@@ -1,5 +1,5 @@
 // What a tool hands to the frame for saving, and the names that the tools share.
-import { buildOutputName } from '#shell/pictures/images';
+import { addSuffix, buildOutputName } from '#shell/pictures/images';
 import type { PictureType } from '#shell/pictures/surface';
 import type { Scene } from '../painting/scene';
 import type { Encoding } from '../painting/toolkit.worker';
@@ -50,7 +50,7 @@ export function batchPlan(
     const { scene, encoding } = recipeOf(picture);
     const ext = EXTENSIONS[encoding.type];
     return {
-      name: (typed) => (typed ? `${typed}-${index + 1}.${ext}` : buildOutputName(picture.name, suffix, ext)),
+      name: (typed) => (typed ? addSuffix(typed, `-${index + 1}`, ext) : buildOutputName(picture.name, suffix, ext)),
       make: () => inWorker('toDataUri', scene, encoding),
     };
   });

@@ -1,4 +1,4 @@
-import { buildOutputName } from '#shell/pictures/images';
+import { addSuffix, buildOutputName } from '#shell/pictures/images';
 import { encodeAsDataUri } from '#shell/pictures/pictureWorker';
 import { withDecoded } from '#shell/pictures/surface';
 import { EXTENSIONS, encodingLike, type Output, type SavePlan } from '../frame/outputs';
@@ -16,7 +16,7 @@ export function slicePlan(picture: Picture, slices: Slice[]): SavePlan {
   const outputs = slices.map(({ x, y, w, h, row, col }): Output => {
     const suffix = `_r${row + 1}c${col + 1}`;
     return {
-      name: (typed) => (typed ? `${typed}${suffix}.${ext}` : buildOutputName(picture.name, suffix, ext)),
+      name: (typed) => (typed ? addSuffix(typed, suffix, ext) : buildOutputName(picture.name, suffix, ext)),
       async make() {
         decoded ??= inWorker('toBitmap', sceneOf(picture), Infinity);
         const cut = await createImageBitmap(await decoded, x, y, w, h);
