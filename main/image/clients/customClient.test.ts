@@ -17,7 +17,9 @@ const params = (given: Record<string, string>) => Object.entries(given).map(([na
 const sentFields = (index = 0) => JSON.stringify(studio.service.requests[index]?.fields);
 
 test('asks for the resolved pixels, and records the tokens that the service reports', async () => {
-  studio.service.replies = [json({ data: [{ b64_json: base64 }], usage: { prompt_tokens: 3, total_tokens: 9 } })];
+  studio.service.replies = [
+    json({ data: [{ b64_json: base64 }], usage: { prompt_tokens: 3, output_tokens: 6, total_tokens: 9 } }),
+  ];
   await studio.draw({ modelId: 'flux#@某家', size: '16:9' });
   expect(studio.service.requests).toMatchObject([
     { path: '/v1/images/generations', headers: { authorization: `Bearer ${SERVICE_KEY}`, connection: 'close' } },
@@ -25,7 +27,7 @@ test('asks for the resolved pixels, and records the tokens that the service repo
   expect(sentFields()).toBe(
     '{"model":"flux","prompt":"一只猫","n":1,"size":"2048x1152","quality":"auto","response_format":"b64_json"}',
   );
-  const usage = { model: 'flux', prompt_tokens: 3, completion_tokens: 0, total_tokens: 9 };
+  const usage = { model: 'flux', prompt_tokens: 3, completion_tokens: 6, total_tokens: 9 };
   expect(getProviderUsageStats(studio.providerId)?.models).toMatchObject([usage]);
 });
 

@@ -48,10 +48,10 @@ function send(request: ImageRequest, providerId: string, { modelId, timing }: Im
 }
 
 async function noteUsage(providerId: string, modelId: string, usage: Record<string, unknown>): Promise<void> {
-  const tokens = (kind: string) => Number(usage[`${kind}_tokens`]) || 0;
+  const tokens = (...kinds: string[]) => Number(kinds.map((kind) => usage[`${kind}_tokens`]).find(Boolean)) || 0;
   try {
     await writeBehindGate(() =>
-      recordUsage(providerId, modelId, tokens('prompt'), tokens('completion'), tokens('total')),
+      recordUsage(providerId, modelId, tokens('prompt', 'input'), tokens('completion', 'output'), tokens('total')),
     );
   } catch (error) {
     console.warn('[ImageGen] usage not recorded:', error); // the picture is paid for all the same
