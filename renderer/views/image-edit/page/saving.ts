@@ -7,7 +7,8 @@ import { encodeAsDataUri } from '#shell/pictures/pictureWorker';
 import { withDecoded } from '#shell/pictures/surface';
 import { useGalleryStore } from '#views/gallery/galleryStore';
 import { handOverPicture } from '#views/gallery/referenceHandoff';
-import { editorAddress } from '#views/image-gen/generations';
+import { editorAddress, saveEdit } from '#views/image-gen/generations';
+import { useBatchGenFormStore } from '#views/image-gen/stores/batchGenForm';
 import { whileBusy } from '../editor/failures';
 import { makeThumbnail } from '../editor/pictures';
 import { type EditedRecord, LOCAL_ID } from './record';
@@ -34,7 +35,7 @@ export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promis
     const { id, result_path } = record.value;
     const picture = await encode(await exportPicture());
     if (id !== LOCAL_ID) {
-      await api.imageGen.invoke('saveEditedImage', id, picture);
+      useBatchGenFormStore().showEdit(await saveEdit(id, picture));
       return showToast('已保存', { kind: 'success' });
     }
     record.value = await api.imageGen.invoke('saveLocalEdited', result_path, picture);
