@@ -18,7 +18,12 @@ const SAVE_FAILED = '保存失败: ';
 
 const encode = (picture: ImageBitmap) => withDecoded(picture, encodeAsDataUri);
 
-export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promise<ImageBitmap>, router: Router) {
+interface Source {
+  exportPicture: () => Promise<ImageBitmap>;
+  isDecided: () => boolean;
+}
+
+export function useSaving(record: Ref<EditedRecord>, { exportPicture, isDecided }: Source, router: Router) {
   const saving = ref(false);
   const preparing = ref(false);
   const handingOver = ref(false);
@@ -74,15 +79,19 @@ export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promis
     if (!isLeft) await router.push(handOverPicture(picture, { prompt: record.value.prompt }));
   }
 
+  const whenDecided = (flag: Ref<boolean>, failureLead: string, work: () => Promise<void>) => async () => {
+    if (isDecided()) await whileBusy(flag, failureLead, work);
+  };
+
   return {
     saving,
     preparing,
     handingOver,
     gallerySaveVisible,
     gallerySave,
-    saveImage: () => whileBusy(saving, SAVE_FAILED, saveOverRecord),
-    prepareSaveToGallery: () => whileBusy(preparing, '准备保存失败: ', askForGallery),
+    saveImage: whenDecided(saving, SAVE_FAILED, saveOverRecord),
+    prepareSaveToGallery: whenDecided(preparing, '准备保存失败: ', askForGallery),
     onGallerySaveConfirm,
-    regenerateWithRef: () => whileBusy(handingOver, '导出失败: ', handOver),
+    regenerateWithRef: whenDecided(handingOver, '导出失败: ', handOver),
   };
 }
