@@ -146,6 +146,8 @@ test('a top-up credits what the page announced', async () => {
   await amount.fill('5');
   expect(await button('充值').isDisabled()).toBe(true);
   await amount.fill('100.5');
+  await amount.hover();
+  await page.mouse.wheel(0, 300); // scrolls, and orders nothing else
   await sees(card('自定义金额'), '预计到账 502.50 + 赠 50 = 552.50 积分');
   await amount.press('Enter');
   const polled = await page.waitForRequest(/orders\/TK\w+$/);

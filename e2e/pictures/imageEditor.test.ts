@@ -354,6 +354,9 @@ test('repainting asks for what is missing, and changes the marked region alone',
   });
   await editor.click('开始重绘');
   await editor.toast('请先确认或取消当前对比');
+  await editor.click('覆盖保存'); // the file would get a record without the repaint
+  await editor.button('覆盖保存').waitFor();
+  expect(page.url()).toContain('_local');
 
   await editor.click('2');
   await editor.click('应用');

@@ -110,7 +110,7 @@ test('conversion keeps the order, stands photos upright, and treats transparency
   await page.getByText('WEBP → JPEG').waitFor();
   await page.getByLabel('背景色', { exact: true }).fill('#0000ff');
   expect(await described(await toolkit.save(''))).toEqual([
-    `wide.jpg jpeg 4096×205 ${GREEN}`,
+    `wide.jpg jpeg 5000×250 ${GREEN}`,
     `手机 照片#1.final.jpg jpeg 300×400 ${RED}`,
     `cutout.jpg jpeg 200×100 ${BLUE}`,
     `sticker.jpg jpeg 200×100 ${WHITE}`,
@@ -146,7 +146,7 @@ test('compression brings what its estimate told', async () => {
   await toolkit.click('预估大小');
   const told = await page.getByText('压缩约').textContent();
   const saved = await toolkit.save('');
-  expect((await described(saved))[1]).toBe(`wide_compressed.webp webp 2048×103 ${GREEN}`);
+  expect((await described(saved))[1]).toBe(`wide_compressed.webp webp 2048×102 ${GREEN}`);
   const total = (paths: string[]) => paths.reduce((sum, path) => sum + statSync(path).size, 0);
   const share = total(saved.map(({ file_path }) => file_path)) / total([files.noise, files.wide]);
   expect(told).toBe(`压缩约 ${Math.round((1 - share) * 100)}%`);

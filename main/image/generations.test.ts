@@ -68,9 +68,10 @@ test('deleting takes files and gallery entries along, and the failed ones go at 
   expect([images.listRecentGenerations(), galleryCount()]).toEqual([[second], 1]);
 });
 
-test('a record from elsewhere takes nothing along but a picture of ours', async () => {
+test('a record takes nothing along but a picture of its own: no file from elsewhere, and none that a card shows', async () => {
   const outside = `${studio.dataDir}-b.docx`;
-  const [own, ...others] = ['images/own.png', 'notes_edited.txt', 'backups/backup-records.json', outside];
+  const onCanvas = 'canvas/project/node_1.png';
+  const [own, ...others] = ['images/own.png', onCanvas, 'notes_edited.txt', 'backups/backup-records.json', outside];
   for (const path of [own, ...others]) {
     mkdirSync(dirname(images.getAbsolutePath(path)), { recursive: true });
     writeFileSync(images.getAbsolutePath(path), '');
@@ -81,7 +82,7 @@ test('a record from elsewhere takes nothing along but a picture of ours', async 
   );
   const spellings = [`../${basename(outside)}`, 'images/../backups/backup-records.json'];
   for (const path of [own, ...others, ...spellings]) insert.run(path, id, path);
-  expect(await images.clearFailedGenerations()).toEqual({ deleted: 6 });
+  expect(await images.clearFailedGenerations()).toEqual({ deleted: 7 });
   expect([own, ...others].filter((path) => existsSync(images.getAbsolutePath(path)))).toEqual(others);
   rmSync(outside);
 });

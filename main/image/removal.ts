@@ -1,6 +1,10 @@
 // Deletes records together with their files and their places in the gallery.
+import { join } from 'node:path';
 import { inBatches } from '#main/core/batches';
+import { getDataDir } from '#main/core/installation/dataDir';
+import { isPathUnder } from '#main/core/paths';
 import { getDatabase } from '#main/core/store/database';
+import { getAbsolutePath } from '#main/files/paths';
 import { removeSavedFile } from '#main/files/removal';
 import { removeByRelativePath } from '#main/gallery/archive';
 import { deleteGenerationRows, listFailedIds } from './generations';
@@ -29,8 +33,13 @@ async function deleteBatch(ids: string[]): Promise<number> {
     for (const path of gone) removeFromGallery(path);
     return gone;
   })();
-  await Promise.all(paths.filter(Boolean).map(removeSavedFile));
+  await Promise.all(paths.filter((path) => path && !isOnCanvas(path)).map(removeSavedFile));
   return paths.length;
+}
+
+/** Cards show such a file and go on working with it. It goes with its card or project. */
+function isOnCanvas(path: string): boolean {
+  return isPathUnder(getAbsolutePath(path), join(getDataDir(), 'canvas'));
 }
 
 function removeFromGallery(path: string): void {

@@ -14,6 +14,11 @@ test.each([
     text: '图片下载失败：请求超时 (60000ms)',
     shown: '图片下载失败，URL 已保留可手动复制访问',
   },
+  {
+    why: 'that a picture may still be charged, before what the last question about it ran into',
+    text: 'Image API error 任务超时（>900s 未完成，task_id=t1, last_status=running, last_error=fetch failed [UND_ERR_SOCKET]）',
+    shown: '生图超时，图片可能仍会计费，请先查看服务商记录',
+  },
   { why: 'a wrapped gateway status', text: 'LLM API error 502: {"error":"x"}', shown: '服务器错误，请稍后重试' },
   { why: "the service's own sentence", text: 'x LLM API error 400: {"error":"No such tool"}', shown: 'No such tool' },
   {

@@ -1,10 +1,20 @@
 // Turns the technical text of an error into one sentence that tells the user what went wrong and what to do.
 
-/** Fragment of an error text and what to say for it. The first row that matches wins. */
-const ERROR_MAP: [fragment: string | RegExp, message: string][] = [
-  // Before their cause, which would have the user try again: these pictures are paid for.
+/** Fragments of an error text and what to say for each. The first row that matches wins. */
+type ErrorMap = [fragment: string | RegExp, message: string][];
+
+const TASK_TIMED_OUT = '生图超时，图片可能仍会计费，请先查看服务商记录';
+
+/** Such pictures are paid for, or may be. The cause, which the text names too, would have the user try again. */
+const PAID_PICTURES: ErrorMap = [
   ['图片下载失败', '图片下载失败，URL 已保留可手动复制访问'],
   ['下载结果图失败', '抠图已完成，但结果图下载失败，请检查网络'],
+  ['任务超时（', TASK_TIMED_OUT],
+  ['Image generation timed out', TASK_TIMED_OUT],
+];
+
+const ERROR_MAP: ErrorMap = [
+  ...PAID_PICTURES,
   ['Insufficient token balance', 'Token 余额不足，请联系管理员充值'],
   ['Insufficient credit balance', '积分余额不足，请联系管理员充值'],
   ['Cloud login required', '请先登录云端账号'],
@@ -50,7 +60,6 @@ const ERROR_MAP: [fragment: string | RegExp, message: string][] = [
   ['invalid size', '尺寸不受模型支持，请改用预设比例'],
   ['size is not supported', '尺寸不受模型支持，请改用预设比例'],
   ['请求超时', '请求超时，请检查网络后重试'],
-  ['Image generation timed out', '生图超时（5 分钟未完成），请稍后重试或换用更小尺寸'],
   ['生图并发等待超时', '当前生图任务过多，请稍后重试'],
   ['应用上次异常关闭', '上次任务因应用异常关闭中断，请重新发起'],
   ['多米 API 提交失败', '多米服务暂时不可用，请稍后重试或更换模型'],
@@ -85,11 +94,14 @@ const ERROR_MAP: [fragment: string | RegExp, message: string][] = [
   ['database or disk is full', '磁盘空间不足，请清理后重试'],
 ];
 
-function knownMessage(text: string) {
+function knownMessage(text: string, map = ERROR_MAP) {
   const isIn = (fragment: string | RegExp) =>
     typeof fragment === 'string' ? text.includes(fragment) : fragment.test(text);
-  return ERROR_MAP.find(([fragment]) => isIn(fragment))?.[1];
+  return map.find(([fragment]) => isIn(fragment))?.[1];
 }
+
+/** For those who explain causes in their own words: what stands above any cause */
+export const paidPictureMessage = (text: string) => knownMessage(text, PAID_PICTURES);
 
 /** The service's own sentence inside "LLM API error 400: {…}", when there is one. */
 function unwrap(text: string) {

@@ -123,6 +123,17 @@ test('a small photo keeps its format, and goes upright and without what the came
   expect(sent).toMatchObject({ format: 'jpeg', width: 100, height: 200 });
 });
 
+test('small references go as types that services take, whatever they are called', async () => {
+  const picture = plainPicture(60, 40, 'teal');
+  const files = await Promise.all([picture.gif().toBuffer(), picture.avif().toBuffer(), picture.webp().toBuffer()]);
+  studio.service.replies = [drawn];
+  await studio.draw({ refImages: files.map((bytes) => `data:image/png;base64,${bytes.toString('base64')}`) });
+  const sent = studio.service.requests[0]?.files ?? [];
+  expect(sent.map(({ type }) => type)).toEqual(['image/jpeg', 'image/jpeg', 'image/webp']);
+  const formats = await Promise.all(sent.map(async ({ bytes }) => (await sharp(bytes).metadata()).format));
+  expect(formats).toEqual(['jpeg', 'jpeg', 'webp']);
+});
+
 test('a reference that cannot be read fails the picture before anything is submitted', async () => {
   writeFileSync(join(studio.dataDir, 'notes.png'), 'no picture');
   const url = `${studio.service.url}/gone`;

@@ -9,7 +9,7 @@ import { pathOfLocalFile } from '#main/files/paths';
 import { fetchWithTimeout } from '../transport/requests';
 import { fitMask } from './masks';
 import type { ImageOrder } from './order';
-import { type Reference, shrinkRefImageIfTooLarge } from './shrinking';
+import { makeSendable, type Reference } from './shrinking';
 
 /** The pictures of one run share their list, and so the work on it. It is forgotten with that list. */
 const preparedLists = new WeakMap<string[], Promise<Reference>[]>();
@@ -45,10 +45,10 @@ export function toDataUrl({ buffer, mimeType }: Reference): string {
 function prepareRefImageForUpload({ refImages, timing }: ImageOrder, index: number, fallbackType: string) {
   const input = refImages[index]?.trim() ?? '';
   // A download is not shared: it may fail for one picture and succeed for the next.
-  if (isWebAddress(input)) return download(input, fallbackType, timing.referenceMs).then(shrinkRefImageIfTooLarge);
+  if (isWebAddress(input)) return download(input, fallbackType, timing.referenceMs).then(makeSendable);
   const prepared = preparedLists.get(refImages) ?? [];
   preparedLists.set(refImages, prepared);
-  prepared[index] ??= readRefImageBytes(input, fallbackType).then(shrinkRefImageIfTooLarge);
+  prepared[index] ??= readRefImageBytes(input, fallbackType).then(makeSendable);
   return prepared[index];
 }
 

@@ -1,9 +1,12 @@
-// Makes reference pictures fit to be sent: small, upright, and without what a camera noted in them.
+// Makes reference pictures fit to be sent: small, upright, of a type that services take, and without what a camera noted
+// in them.
 
 import type { Sharp } from 'sharp';
 import { messageOf } from '#common/errors';
+import { imageTypeOfBytes } from '#common/pictures/imageData';
 import { openImage, withoutNotes } from '#main/core/images';
 
+const TYPES = ['image/png', 'image/jpeg', 'image/webp'];
 const MAX_BYTES = 100 * 1024;
 const LONG_SIDE = 1024;
 const QUALITIES = [80, 65, 50];
@@ -17,12 +20,14 @@ export interface Reference {
 }
 
 /** What cannot be decoded stays as it is, and the service decides. */
-export async function shrinkRefImageIfTooLarge(reference: Reference): Promise<Reference> {
+export async function makeSendable(reference: Reference): Promise<Reference> {
+  const { buffer } = reference;
+  const mimeType = imageTypeOfBytes(buffer) ?? ''; // some are named after a file's ending, or not at all
   try {
-    if (reference.buffer.length > MAX_BYTES) return await shrink(reference.buffer);
-    return { ...reference, buffer: Buffer.from(await withoutNotes(reference.buffer)) };
+    if (buffer.length > MAX_BYTES || !TYPES.includes(mimeType)) return await shrink(buffer);
+    return { buffer: Buffer.from(await withoutNotes(buffer)), mimeType };
   } catch (error) {
-    console.warn('[ImageGen] shrinkRef: sent unchanged:', messageOf(error));
+    console.warn('[ImageGen] reference sent unchanged:', messageOf(error));
     return reference;
   }
 }

@@ -27,6 +27,11 @@ export function fitWithin({ width, height }: Size, maxSize: number): Size {
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
 }
 
+/** The longest side of the picture when it is scaled to so many pixels */
+export function sideAt({ width, height }: Size, pixels: number): number {
+  return Math.max(width, height) * Math.sqrt(pixels / (width * height));
+}
+
 /** Kept in main memory: its pixels are made to be read, and a graphics card limits the size. */
 export function createSurface({ width, height }: Size, background?: string) {
   const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true });

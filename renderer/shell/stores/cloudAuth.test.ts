@@ -82,6 +82,38 @@ test('an account that the cloud has not told is not taken for an empty one', asy
   expect([store.heard.plans, store.plans.length]).toEqual([true, 1]);
 });
 
+test('a load that fails leaves what earlier ones have brought, or bring later', async () => {
+  await store.login('demo', 'x');
+  await expect.poll(() => store.plans).toHaveLength(1);
+  special = except('/client/my-plans', () => json(503, {}));
+  await store.fetchCloudData();
+  expect([store.heard.plans, store.plans.length]).toEqual([true, 1]);
+
+  const plans = (...ids: number[]) => json(200, { plans: ids.map((id) => ({ id })) });
+  async function loadSlowly() {
+    let answer = (_: Response) => {};
+    const before = askedFor('/client/my-plans');
+    special = except('/client/my-plans', () => new Promise((resolve) => (answer = resolve)));
+    const load = store.fetchCloudData();
+    await expect.poll(() => askedFor('/client/my-plans')).toBe(before + 1);
+    return (...ids: number[]) => {
+      answer(plans(...ids));
+      return load;
+    };
+  }
+  const answerPaid = await loadSlowly();
+  special = () => json(503, {});
+  await store.fetchCloudData();
+  await answerPaid(1, 2);
+  expect(store.plans).toHaveLength(2);
+
+  const answerOld = await loadSlowly();
+  special = except('/client/my-plans', () => plans(1, 2, 3));
+  await store.fetchCloudData();
+  await answerOld(1, 2);
+  expect(store.plans).toHaveLength(3);
+});
+
 test('a renewal on request keeps the new token, and signs out only when the login is refused', async () => {
   await store.login('demo', 'x');
   special = except('/auth/refresh', () => json(200, { token: 'new' }));

@@ -62,6 +62,9 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
   /** Whether the cloud has told a part, or was asked in vain; neither while the first answer is on its way */
   const heard = shallowRef<Partial<Record<AccountPart, boolean>>>({});
   let loads = 0;
+  /** Loads overlap. For each part the newest one that has brought it; the balances stand for all that comes with them. */
+  const broughtBy = new Map<AccountPart, number>();
+  const isOvertaken = (part: AccountPart, load: number) => load < (broughtBy.get(part) ?? 0);
 
   function syncTokenState() {
     isLoggedIn.value = Boolean(getCloudToken());
@@ -86,7 +89,8 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
       resetAccount();
       keepUser(user);
       if (bonus) pendingBonus.value = bonus;
-      if (await loadAccount()) void loadDetails();
+      const load = ++loads;
+      if (await loadAccount(load)) void loadDetails(load);
       return user;
     } finally {
       loading.value = false;
@@ -101,6 +105,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     balanceRefresh.stop();
     hasData.value = false;
     heard.value = {};
+    broughtBy.clear();
     Object.assign(account, NO_ACCOUNT);
   }
 
@@ -146,8 +151,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
   }
 
   /** Models, rights and balances. Answers whether they came, and still count. */
-  async function loadAccount(): Promise<boolean> {
-    const load = ++loads;
+  async function loadAccount(load: number): Promise<boolean> {
     const login = currentLogin();
     const preferred = api.settings.invoke('get', 'cloud_embedding_model').catch(() => null);
     try {
@@ -158,7 +162,8 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
         cloudClient.myQuotas().catch(() => null),
       ]);
       const preferredEmbeddingModel = (await preferred) ?? '';
-      if (load !== loads || login !== currentLogin()) return false;
+      if (login !== currentLogin() || isOvertaken('balances', load)) return false;
+      broughtBy.set('balances', load);
       const permissions = { ...account.permissions, ...quotas?.policies, ...rights.permissions };
       Object.assign(account, { models: models ?? [], permissions, balances: balances ?? [], quotas });
       mirrorToBackEnd(preferredEmbeddingModel);
@@ -176,15 +181,17 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     return true;
   }
 
-  /** Prices, plans and announcement: one that does not come costs only itself. */
-  async function loadDetails() {
-    const load = loads;
+  /** Prices, plans and announcement: in place of one that does not come, what an earlier load has brought stays. */
+  async function loadDetails(load: number) {
     const login = currentLogin();
     const keep = async <Part extends AccountPart>(part: Part, answer: Promise<Account[Part]>) => {
       const value = await answer.catch(() => undefined);
-      if (load !== loads || login !== currentLogin()) return;
-      account[part] = value === undefined ? NO_ACCOUNT[part] : value;
-      heard.value = { ...heard.value, [part]: value !== undefined };
+      if (login !== currentLogin() || isOvertaken(part, load)) return;
+      if (value !== undefined) {
+        broughtBy.set(part, load);
+        account[part] = value;
+      }
+      heard.value = { ...heard.value, [part]: broughtBy.has(part) };
     };
     await Promise.all([
       keep(
@@ -204,7 +211,8 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
 
   /** Loads all data of the account anew; never fails. */
   async function fetchCloudData() {
-    if (await loadAccount()) await loadDetails();
+    const load = ++loads;
+    if (await loadAccount(load)) await loadDetails(load);
   }
 
   async function refreshBalances() {

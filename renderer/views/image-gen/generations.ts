@@ -19,16 +19,19 @@ export const editorAddress = (id: string) => `/image-edit/${id}`;
 /** The page to show in place of one that deletions have emptied */
 export const nearestPage = (page: number, total: number) => clamp(page, 1, pageCount(total, PAGE_SIZE));
 
-// A second edit is saved under the name of the first, and the browser never asks twice for one address.
-const listedAt = ref(0);
+export const listGenerations = (page: number, search?: string, startDate?: string, endDate?: string) =>
+  api.imageGen.invoke('listAllGenerations', page, PAGE_SIZE, search, startDate, endDate);
 
-export async function listGenerations(page: number, search?: string, startDate?: string, endDate?: string) {
-  const found = await api.imageGen.invoke('listAllGenerations', page, PAGE_SIZE, search, startDate, endDate);
-  listedAt.value = Date.now();
-  return found;
+// A second edit is saved under the name of the first, and the browser never asks twice for one address.
+const edits = ref(0);
+
+/** Puts an edit in the place of a generation's picture. */
+export async function saveEdit(id: string, picture: string) {
+  const edited = await api.imageGen.invoke('saveEditedImage', id, picture);
+  edits.value += 1;
+  return edited;
 }
 
-export const fullSizeUrl = (path: string) =>
-  storedFileUrl(path, path.includes('_edited.') ? { v: listedAt.value } : {});
+export const fullSizeUrl = (path: string) => storedFileUrl(path, path.includes('_edited.') ? { v: edits.value } : {});
 
 export const openFolder = (path: string) => void api.shell.showItemInFolder(path);

@@ -11,30 +11,29 @@ const SAVE_DELAY_MS = 300;
 export function useGlobalPrompt(open: OpenProject) {
   const store = useCanvasStore();
   const text = ref(open.project.system_prompt);
-  let lastSave = Promise.resolve(true);
+  let lastSave = Promise.resolve();
 
-  async function save(): Promise<boolean> {
+  async function save(): Promise<void> {
     const system_prompt = text.value.trim();
-    if (text.value.length > IMAGE_PROMPT_MAX_LENGTH || system_prompt === open.project.system_prompt.trim()) return true;
-    try {
-      await store.updateProject(open.project.id, { system_prompt });
-      return true;
-    } catch (error) {
-      tellFailure('保存全局提示词失败')(error);
-      return false;
-    }
+    if (text.value.length > IMAGE_PROMPT_MAX_LENGTH || system_prompt === open.project.system_prompt.trim()) return;
+    await store.updateProject(open.project.id, { system_prompt });
   }
 
-  /** Stores the text now, behind any save that is on its way. Answers false when that failed. */
-  function flush(): Promise<boolean> {
+  /** Stores the text now, behind any save that is on its way. */
+  function flush(): Promise<void> {
     timer.stop();
-    lastSave = lastSave.then(save);
+    lastSave = lastSave.catch(() => {}).then(save);
     return lastSave;
   }
 
-  const timer = useTimeoutFn(flush, SAVE_DELAY_MS, { immediate: false });
+  const flushAlone = () => void flush().catch(tellFailure('保存全局提示词失败'));
+  const timer = useTimeoutFn(flushAlone, SAVE_DELAY_MS, { immediate: false });
   watch(text, () => timer.start());
-  onScopeDispose(flush);
+  open.drafts.add(flush);
+  onScopeDispose(() => {
+    open.drafts.delete(flush);
+    flushAlone();
+  });
 
-  return { text, flush };
+  return text;
 }

@@ -13,12 +13,11 @@ function report(result: RunResult): RunResult {
 }
 
 /** Stops the run that is going, of whichever project; or runs this one, and tells the result wherever the user is then. */
-export async function runOrStop(open: OpenProject, storeEdits: () => Promise<boolean>): Promise<void> {
+export async function runOrStop(open: OpenProject): Promise<void> {
   if (cancelWorkflow()) {
     showToast('已请求停止，已开始的节点会继续完成', { kind: 'success', duration: 2500 });
     return;
   }
-  if (!(await storeEdits())) return;
   const isRefused = anyRunning.value; // the warnings are then another run's
   const result = await runWorkflow(open);
   const { ok, message } = isRefused ? result : report(result);

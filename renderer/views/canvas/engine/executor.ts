@@ -20,6 +20,8 @@ export interface EngineServices extends StoredFiles {
   createCharacter(projectId: string, character: CanvasCharacterInput): Promise<{ id: string }>;
   video: VideoServices;
   compressImage(dataUrl: string): Promise<string>;
+  /** Fails for what a browser cannot decode. */
+  reduceReference(dataUrl: string): Promise<string>;
   /** After a model has answered; for the cloud's this refreshes the balances too. */
   recordUsage(capability: ModelCapability, model: ChosenModel): void;
   refreshBalances(): void;

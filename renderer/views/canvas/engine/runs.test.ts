@@ -116,6 +116,32 @@ test('single nodes run side by side but not beside a whole run, and keep what is
   expect([stored('b')?.result, anyRunning.value]).toEqual(['b', false]);
 });
 
+test('a run takes what is still being stored, and two presses are one', async () => {
+  const { open, operations } = openTestProject(branches('a', 1));
+  const updateNode = operations.updateNode as (...args: unknown[]) => unknown;
+  operations.updateNode = async (...args) => {
+    await setImmediate(); // the back end takes its time
+    return updateNode(...args);
+  };
+  const type = (text: string) => open.patchNodeData('text-a', { text });
+  const model = heldModel();
+
+  const typed = type('b');
+  const runs = [1, 2].map(() => runWorkflow(open, model.services));
+  await model.answer('b');
+  expect((await Promise.all([...runs, typed]))[1]).toEqual({ ok: false, message: '工作流正在运行中' });
+
+  open.drafts.add(() => type('c'));
+  const singles = [1, 2].map(() => executeSingleNode(open, 'a', model.services));
+  await model.answer('c');
+  await Promise.all(singles);
+
+  operations.updateNode = () => Promise.reject(new Error('磁盘已满'));
+  open.drafts.add(() => type('d'));
+  expect(await runWorkflow(open, model.services)).toEqual({ ok: false, message: '磁盘已满' });
+  expect(model.asked()).toEqual(['b', 'c']);
+});
+
 test('a node that was still preparing at a sign-out asks nothing at the cost of the next account', async () => {
   const { open, stored } = openTestProject({
     nodes: { photo: ['refImage', { image_data: 'data:image/png;base64,AA==' }], words: ['reverse'] },

@@ -82,6 +82,7 @@ export async function runWorkflow(open: OpenProject, services = ENGINE_SERVICES)
   workflowRun.runningProjectId = open.project.id;
   workflowRun.refImageWarnings = [];
   try {
+    await open.storeEdits();
     return await runAll(open, services);
   } catch (error) {
     return { ok: false, message: messageOf(error) || '工作流执行失败' };
@@ -93,18 +94,26 @@ export async function runWorkflow(open: OpenProject, services = ENGINE_SERVICES)
   }
 }
 
-/** Runs one node with what its neighbours hold now. Any number of nodes may run so, but none beside a whole run. */
-export async function executeSingleNode(open: OpenProject, nodeId: string, services = ENGINE_SERVICES): Promise<void> {
+/** Any number of nodes may work alone, but each only once at a time, and none beside a whole run. */
+export async function workAlone(nodeId: string, work: () => Promise<void>): Promise<void> {
   if (workflowRun.workflowRunning || workflowRun.activeSingleRuns.has(nodeId)) return;
-  workflowRun.refImageWarnings = [];
-  const node = open.getNode(nodeId);
-  if (!node) return;
-  const missing = checkRequiredInputs(open, node);
-  if (missing) return open.patchNodeData(nodeId, { status: 'error', error: missing });
   workflowRun.activeSingleRuns = new Set([...workflowRun.activeSingleRuns, nodeId]);
   try {
-    await executeNode(open, node, services);
+    await work();
   } finally {
     workflowRun.activeSingleRuns = new Set([...workflowRun.activeSingleRuns].filter((id) => id !== nodeId));
   }
+}
+
+/** Runs one node with what its neighbours hold now. */
+export function executeSingleNode(open: OpenProject, nodeId: string, services = ENGINE_SERVICES): Promise<void> {
+  return workAlone(nodeId, async () => {
+    workflowRun.refImageWarnings = [];
+    await open.storeEdits();
+    const node = open.getNode(nodeId);
+    if (!node) return;
+    const missing = checkRequiredInputs(open, node);
+    if (missing) await open.patchNodeData(nodeId, { status: 'error', error: missing });
+    else await executeNode(open, node, services);
+  });
 }

@@ -1,6 +1,7 @@
 import { promiseTimeout } from '@vueuse/core';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import { compressImage } from '#shell/pictures/images';
+import { reduceReference } from '#shell/pictures/references';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { STORED_FILES } from '../project/canvasImages';
 import type { EngineServices } from './executor';
@@ -16,6 +17,7 @@ export const ENGINE_SERVICES: EngineServices = {
   createCharacter: (projectId, character) => api.canvas.invoke('createCharacter', projectId, character),
   video: VIDEO_SERVICES,
   compressImage,
+  reduceReference,
   recordUsage: (capability, { providerId, modelId }) => void recordUsage(capability, providerId, modelId),
   refreshBalances() {
     useCloudAuthStore()

@@ -38,6 +38,10 @@ export interface OpenProject extends Graph {
     set: NodeData | ((newest: NodeData) => NodeData),
     unset?: (keyof NodeData)[],
   ): Promise<void>;
+  /** What an editor keeps back for a moment, such as a text that is being typed: each function stores it at once. */
+  readonly drafts: Set<() => Promise<void>>;
+  /** Settles when all that the user has changed so far is stored, and fails with the reason when some of it is not. */
+  storeEdits(): Promise<void>;
   addNode(input: CanvasNodeInput): Promise<CanvasNode>;
   /** Its edges and files go with it. */
   removeNode(id: string): Promise<void>;
@@ -105,7 +109,8 @@ export function createOpenProject(project: CanvasProject, nodes: CanvasNode[], e
     steps: 0,
   });
   const nodesById = computed(() => new Map(state.nodes.map((node) => [node.id, node])));
-  const lastWrites = new Map<string, Promise<unknown>>();
+  /** For each node the last of those that are under way */
+  const writes = new Map<string, Promise<void>>();
 
   const open: OpenProject = {
     get project() {
@@ -127,10 +132,23 @@ export function createOpenProject(project: CanvasProject, nodes: CanvasNode[], e
     ...useHolds(() => open),
 
     patchNodeData(id, set, unset = []) {
-      const turn = lastWrites.get(id) ?? Promise.resolve();
-      const written = turn.then(() => writeNodeData(open.getNode(id), set, unset)).finally(open.hold());
-      lastWrites.set(id, Promise.allSettled([written]));
+      const release = open.hold();
+      const turn = Promise.allSettled([writes.get(id)]);
+      const written = turn
+        .then(() => writeNodeData(open.getNode(id), set, unset))
+        .finally(() => {
+          if (writes.get(id) === written) writes.delete(id);
+          release();
+        });
+      writes.set(id, written);
       return written;
+    },
+
+    drafts: new Set(),
+
+    async storeEdits() {
+      await Promise.all([...open.drafts].map((store) => store()));
+      await Promise.all(writes.values());
     },
 
     async addNode(input) {

@@ -37,6 +37,12 @@ export function useCompare(editor: Editor, { inpaintPrompt, compositeBlend, keep
   }
   onScopeDispose(() => editor.inTurn(exitCompareMode));
 
+  /** Asked before the picture is used, which has no part of the candidates that the user sees; tells what to do first. */
+  function isDecided() {
+    if (comparison.value) showToast('请先确认或取消当前对比', { kind: 'warning' });
+    return !comparison.value;
+  }
+
   function cancelCompare() {
     if (!comparison.value || applying.value) return;
     exitCompareMode();
@@ -62,5 +68,5 @@ export function useCompare(editor: Editor, { inpaintPrompt, compositeBlend, keep
       await whileBusy(applying, '应用失败：', () => editor.changeScene(() => apply(open, candidate)));
   }
 
-  return { comparison, applying, inpaintHistory, applyCompareResult, cancelCompare };
+  return { comparison, applying, inpaintHistory, applyCompareResult, cancelCompare, isDecided };
 }

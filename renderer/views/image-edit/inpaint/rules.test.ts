@@ -25,6 +25,10 @@ test.each([
   { text: 'Model x\nwas not found', message: '当前模型不支持局部重绘，请切换支持 /images/edits 的模型' },
   { text: 'connect ECONNREFUSED', message: '网络错误，请检查连接' },
   { text: '图片下载失败：fetch failed [ECONNRESET]', message: '图片下载失败，URL 已保留可手动复制访问' },
+  {
+    text: 'Image API error 任务超时（>900s 未完成，task_id=a401）',
+    message: '生图超时，图片可能仍会计费，请先查看服务商记录',
+  },
   { text: '所有候选均失败', message: '所有候选均失败' },
 ])('"$text" is told by the first rule that knows it', ({ text, message }) => {
   expect(classifyError(text, '贝壳')).toBe(message);

@@ -55,7 +55,6 @@ export function useInpaintRun(editor: Editor, { record, editModel, form, mask, c
 
   function whatIsMissing() {
     if (!form.inpaintPrompt.value.trim() && !form.template.value?.allowEmpty) return '请输入重绘提示词';
-    if (compare.comparison.value) return '请先确认或取消当前对比';
     return mask.hasAnyMask() ? undefined : '请先涂抹需要重绘的区域';
   }
 
@@ -100,7 +99,7 @@ export function useInpaintRun(editor: Editor, { record, editModel, form, mask, c
   }
 
   async function runInpaint() {
-    if (inpainting.value || !editModel.ensureEditModelConfigured()) return;
+    if (inpainting.value || !editModel.ensureEditModelConfigured() || !compare.isDecided()) return;
     const missing = whatIsMissing();
     if (missing) return showToast(missing, { kind: 'warning' });
     inpainting.value = true;

@@ -1,6 +1,6 @@
 // What the user reads of a run.
 import type { ImageGenProgressEvent } from '#common/records/imageGeneration';
-import { translateError } from '#shell/errorMessages';
+import { paidPictureMessage, translateError } from '#shell/errorMessages';
 
 export function progressText(event: ImageGenProgressEvent): string {
   const { completed, total } = event;
@@ -34,7 +34,6 @@ export function classifyError(text: string, tokenLabel: string): string {
     [/network|fetch failed|econnrefused|enotfound/, '网络错误，请检查连接'],
     [/cloud login/, '未登录云端服务'],
   ];
-  if (text.includes('图片下载失败')) return translateError(text); // whatever its cause: the picture is paid for
   const lowered = text.toLowerCase();
-  return rules.find(([pattern]) => pattern.test(lowered))?.[1] ?? translateError(text);
+  return paidPictureMessage(text) ?? rules.find(([pattern]) => pattern.test(lowered))?.[1] ?? translateError(text);
 }

@@ -7,7 +7,8 @@ import { encodeAsDataUri } from '#shell/pictures/pictureWorker';
 import { withDecoded } from '#shell/pictures/surface';
 import { useGalleryStore } from '#views/gallery/galleryStore';
 import { handOverPicture } from '#views/gallery/referenceHandoff';
-import { editorAddress } from '#views/image-gen/generations';
+import { editorAddress, saveEdit } from '#views/image-gen/generations';
+import { useBatchGenFormStore } from '#views/image-gen/stores/batchGenForm';
 import { whileBusy } from '../editor/failures';
 import { makeThumbnail } from '../editor/pictures';
 import { type EditedRecord, LOCAL_ID } from './record';
@@ -17,7 +18,12 @@ const SAVE_FAILED = '保存失败: ';
 
 const encode = (picture: ImageBitmap) => withDecoded(picture, encodeAsDataUri);
 
-export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promise<ImageBitmap>, router: Router) {
+interface Source {
+  exportPicture: () => Promise<ImageBitmap>;
+  isDecided: () => boolean;
+}
+
+export function useSaving(record: Ref<EditedRecord>, { exportPicture, isDecided }: Source, router: Router) {
   const saving = ref(false);
   const preparing = ref(false);
   const handingOver = ref(false);
@@ -34,7 +40,7 @@ export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promis
     const { id, result_path } = record.value;
     const picture = await encode(await exportPicture());
     if (id !== LOCAL_ID) {
-      await api.imageGen.invoke('saveEditedImage', id, picture);
+      useBatchGenFormStore().showEdit(await saveEdit(id, picture));
       return showToast('已保存', { kind: 'success' });
     }
     record.value = await api.imageGen.invoke('saveLocalEdited', result_path, picture);
@@ -73,15 +79,19 @@ export function useSaving(record: Ref<EditedRecord>, exportPicture: () => Promis
     if (!isLeft) await router.push(handOverPicture(picture, { prompt: record.value.prompt }));
   }
 
+  const whenDecided = (flag: Ref<boolean>, failureLead: string, work: () => Promise<void>) => async () => {
+    if (isDecided()) await whileBusy(flag, failureLead, work);
+  };
+
   return {
     saving,
     preparing,
     handingOver,
     gallerySaveVisible,
     gallerySave,
-    saveImage: () => whileBusy(saving, SAVE_FAILED, saveOverRecord),
-    prepareSaveToGallery: () => whileBusy(preparing, '准备保存失败: ', askForGallery),
+    saveImage: whenDecided(saving, SAVE_FAILED, saveOverRecord),
+    prepareSaveToGallery: whenDecided(preparing, '准备保存失败: ', askForGallery),
     onGallerySaveConfirm,
-    regenerateWithRef: () => whileBusy(handingOver, '导出失败: ', handOver),
+    regenerateWithRef: whenDecided(handingOver, '导出失败: ', handOver),
   };
 }

@@ -69,7 +69,11 @@ export function createWorkbench(editor: Editor, { record, editModel, router }: P
     form,
     compare,
     run: useInpaintRun(editor, { record, editModel, form, mask, compare }),
-    output: useSaving(record, () => editor.inTurn(corner.getFinalExport), router),
+    output: useSaving(
+      record,
+      { exportPicture: () => editor.inTurn(corner.getFinalExport), isDecided: compare.isDecided },
+      router,
+    ),
     resetting,
     resetCanvas: () => whileBusy(resetting, '重置失败: ', () => editor.changeScene(reset)),
     applyEditPresetsFromQuery,

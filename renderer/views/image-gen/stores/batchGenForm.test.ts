@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { clearCloudAuth } from '#shell/cloud/token';
+import { fullSizeUrl, saveEdit } from '../generations';
 import { useBatchGenFormStore } from './batchGenForm';
 import { record, startBackEnd } from './testing';
 
@@ -40,6 +41,18 @@ test('what has not begun at a sign-out waits for another start', async () => {
   for (const { resolve } of backEnd.calls) resolve([record('a')]);
   await run;
   expect(states()).toEqual(['done', 'done', 'pending']);
+});
+
+test('a saved edit takes the place of the result, and is loaded again after the next one', async () => {
+  backEnd.operations.saveEditedImage.mockResolvedValue(record('made', { result_path: 'made_edited.png' }));
+  Object.assign(form.tasks[0] ?? {}, { genId: 'made', resultPath: 'made.png' });
+  async function edit() {
+    form.showEdit(await saveEdit('made', 'data:'));
+    return fullSizeUrl(form.tasks[0]?.resultPath ?? '');
+  }
+  const shown = await edit();
+  expect(shown).toContain('made_edited.png');
+  expect(await edit()).not.toBe(shown);
 });
 
 test('a task that was removed while the user was asked is not tried again', async () => {

@@ -4,6 +4,7 @@ import { messageOf } from '#common/errors';
 import { IMAGE_PROMPT_MAX_LENGTH } from '#common/pictures/imagePrompt';
 import { DEFAULT_QUALITY_ID, DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import { severalAtATime } from '#common/queues';
+import type { ImageGeneration } from '#common/records/imageGeneration';
 import { currentLogin } from '#shell/cloud/token';
 import { showToast } from '#shell/controls/overlays/toast';
 import { recordUsage } from '#shell/models/modelUsageHints';
@@ -108,6 +109,10 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
     }
   }
 
+  function showEdit({ id, result_path }: ImageGeneration) {
+    for (const task of tasks.value) if (task.genId === id) task.resultPath = result_path;
+  }
+
   async function run(queue: BatchTask[]) {
     batchRunning.value = true;
     for (const task of queue) Object.assign(task, { status: 'pending', error: '' });
@@ -154,5 +159,6 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
     clearAll,
     startAll,
     retryTask,
+    showEdit,
   };
 });

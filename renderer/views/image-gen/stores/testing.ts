@@ -24,6 +24,7 @@ export function startBackEnd() {
     listAllGenerations: vi.fn(),
     getGeneration: vi.fn(),
     deleteGenerations: vi.fn(),
+    saveEditedImage: vi.fn(),
   };
   Object.assign(api, {
     imageGen: {

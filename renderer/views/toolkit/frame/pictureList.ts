@@ -2,8 +2,8 @@ import { shallowReactive } from 'vue';
 import { showToast } from '#shell/controls/overlays/toast';
 import { readPicture } from '#shell/pictures/images';
 import { useHandoffStore } from '#shell/stores/handoff';
+import type { ToolLimits } from '../painting/heldSize';
 import type { Source } from '../painting/scene';
-import type { ToolLimits } from '../painting/toolkit.worker';
 import { inWorker, mapSeveral } from '../painting/work';
 
 export interface Picture extends Source {

@@ -1,6 +1,6 @@
 import { useTimeoutFn } from '@vueuse/core';
 import { onScopeDispose, watch } from 'vue';
-import type { Size } from '#shell/pictures/surface';
+import { sideAt } from '#shell/pictures/surface';
 import { paintScene, type Scene } from './scene';
 import { inWorker, mapSeveral } from './work';
 
@@ -8,13 +8,9 @@ const DRAFT_SIZE = 1200;
 /** Enough for the frames of an animation */
 const KEPT_DRAFTS = 32;
 const REST_MS = 150;
-/** What a graphics card shows in one piece; only very long collages are larger. */
+/** What a graphics card shows in one piece; only very long pictures and collages are larger. */
 const MOST_PIXELS = 16_000_000;
 const LONGEST_SIDE = 16_384;
-
-function largestShown({ width, height }: Size) {
-  return Math.min(LONGEST_SIDE, Math.max(width, height) * Math.sqrt(MOST_PIXELS / (width * height)));
-}
 
 /** Runs the work once more when it was asked for meanwhile, however often that was. */
 function oneAtATime(work: () => Promise<void>) {
@@ -70,7 +66,7 @@ export function useLivePainting({ scene, isMoving, show }: Stage) {
   const paintExactly = oneAtATime(async () => {
     if (isStopped || isMoving()) return;
     const painted = scene();
-    const picture = await inWorker('toBitmap', painted, largestShown(painted));
+    const picture = await inWorker('toBitmap', painted, Math.min(LONGEST_SIDE, sideAt(painted, MOST_PIXELS)));
     if (!isStopped && painted === scene()) show(picture, painted, false);
     else picture.close();
   });

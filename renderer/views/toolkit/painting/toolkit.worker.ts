@@ -1,15 +1,9 @@
 // Decodes, paints and encodes for the local tools.
 import { toDataUri } from '#shell/pictures/base64';
-import {
-  drawCopy,
-  encodeSurface,
-  fitWithin,
-  type Limits,
-  type PictureType,
-  withDecoded,
-} from '#shell/pictures/surface';
+import { drawCopy, encodeSurface, fitWithin, type PictureType, withDecoded } from '#shell/pictures/surface';
 import { serveJobs } from '#shell/pictures/workerPool';
 import { encodeGifFrame, type GifFrameOptions } from '../gif/gifFrame';
+import { heldSize, type ToolLimits } from './heldSize';
 import { paintScene, type Scene } from './scene';
 
 const THUMBNAIL_SIZE = 320;
@@ -21,28 +15,26 @@ export interface Encoding {
 
 const startsAsJpeg = async (file: Blob) => new DataView(await file.slice(0, 2).arrayBuffer()).getUint16(0) === 0xffd8;
 
-export interface ToolLimits extends Limits {
-  /** A picture of no more pixels keeps its size, however long it is. */
-  keptPixels?: number;
-}
-
 /** Only a PNG keeps its transparency. A file that needs neither scaling nor white beneath it is kept as it is. */
-function load(source: Blob | ImageBitmap, isPng: boolean, { maxSize, quality, keptPixels = 0 }: ToolLimits) {
+function load(source: Blob | ImageBitmap, isPng: boolean, limits: ToolLimits) {
   return withDecoded(source, async (picture) => {
-    const isKept = picture.width * picture.height <= keptPixels;
-    const size = fitWithin(picture, isKept ? Infinity : maxSize);
+    const size = heldSize(picture, limits);
     const background = isPng ? undefined : '#fff';
     const fits = size.width === picture.width && size.height === picture.height;
     const isUsable = source instanceof Blob && fits && (isPng || (await startsAsJpeg(source)));
     const type = isPng ? 'image/png' : 'image/jpeg';
-    const bytes = isUsable ? source : await encodeSurface(drawCopy(picture, size, background), type, quality);
+    const bytes = isUsable ? source : await encodeSurface(drawCopy(picture, size, background), type, limits.quality);
     const small = drawCopy(picture, fitWithin(size, THUMBNAIL_SIZE), background);
     const thumbnail = await toDataUri(await encodeSurface(small, isPng ? 'image/webp' : type, 0.85));
     return { bytes, thumbnail, ...size };
   });
 }
 
-async function encode(scene: Scene, { type, quality }: Encoding, maxSize?: number) {
+/** No WebP has a longer side. */
+const LONGEST_WEBP = 16_383;
+
+async function encode(scene: Scene, { type, quality }: Encoding, wantedSize = Infinity) {
+  const maxSize = type === 'image/webp' ? Math.min(wantedSize, LONGEST_WEBP) : wantedSize;
   return encodeSurface((await paintScene(scene, withDecoded, { maxSize })).canvas, type, quality);
 }
 

@@ -12,7 +12,7 @@ interface Case {
   type: string;
   data?: NodeData;
   texts?: string[];
-  /** Paths with "gone" in them cannot be read. */
+  /** Paths with "gone" in them cannot be read, and those with "odd" not decoded. */
   images?: string[];
   project?: CanvasProjectInput;
   fakes?: Partial<EngineServices>;
@@ -20,6 +20,7 @@ interface Case {
 
 const INLINE = 'data:image/png;base64,inline';
 const readFileBase64 = async (path: string) => (path.includes('gone') ? Promise.reject(new Error('ENOENT')) : path);
+const makeSmall = async (url: string) => (url.includes('odd') ? Promise.reject(new Error('unknown')) : `small ${url}`);
 const answering = (reply: string) => vi.fn<EngineServices['callModel']>(async () => reply);
 const generating = (record: Partial<ImageGeneration> = { status: 'done', id: 'g', result_path: 'canvas/g.png' }) =>
   vi.fn<EngineServices['generateImages']>(async () => [record as ImageGeneration]);
@@ -42,7 +43,7 @@ async function run({ type, data, texts = [], images = [], project, fakes }: Case
   await executeSingleNode(
     open,
     'node',
-    fakeServices({ readFileBase64, compressImage: async (url) => `small ${url}`, ...fakes }),
+    fakeServices({ readFileBase64, compressImage: makeSmall, reduceReference: makeSmall, ...fakes }),
   );
   return stored('node');
 }
@@ -65,7 +66,7 @@ test("a picture is ordered with the project's model and prompt, and without refe
     type: 'text2img',
     data: { model_id: 'old', size: '3:2', tier_id: '4k' },
     texts: ['壶', '柿子 '],
-    images: ['a.JPG', 'gone.png', INLINE],
+    images: ['odd.JPG', 'gone.png', INLINE],
     project: { system_prompt: ' 暖色 ' },
     fakes: { generateImages },
   });
@@ -75,7 +76,7 @@ test("a picture is ordered with the project's model and prompt, and without refe
     size: '3:2',
     tierId: '4k',
     canvasNodeId: 'node',
-    refImages: ['data:image/jpeg;base64,/data/a.JPG', INLINE],
+    refImages: ['data:image/jpeg;base64,/data/odd.JPG', `small ${INLINE}`],
   });
   expect(data).toMatchObject({ status: 'done', generation_id: 'g', result_path: 'canvas/g.png', ref_image_count: 2 });
   expect(workflowRun.refImageWarnings).toEqual([{ nodeId: 'node', failed: 1, total: 3 }]);

@@ -10,14 +10,18 @@ function withGlobalPrompt({ open }: Job, prompt: string): string {
   return [open.project.system_prompt.trim(), prompt].filter(Boolean).join('\n\n---\n\n');
 }
 
-/** Goes on without those that cannot be read, and counts them for the report after the run; but not without all. */
+/**
+ * Goes on without those that cannot be read, and counts them for the report after the run; but not without all. They are
+ * reduced, since the record of every picture holds them all.
+ */
 async function readReferences({ node, upstream, services }: Job, whenNoneIsLeft: string): Promise<string[]> {
   const { dataUrls, failed } = await resolveRefImages(upstream.images, services);
-  if (!failed) return dataUrls;
-  if (!dataUrls.length) throw new Error(whenNoneIsLeft);
-  const warning = { nodeId: node.id, failed, total: upstream.images.length };
-  workflowRun.refImageWarnings = [...workflowRun.refImageWarnings, warning];
-  return dataUrls;
+  if (failed) {
+    if (!dataUrls.length) throw new Error(whenNoneIsLeft);
+    const warning = { nodeId: node.id, failed, total: upstream.images.length };
+    workflowRun.refImageWarnings = [...workflowRun.refImageWarnings, warning];
+  }
+  return Promise.all(dataUrls.map((picture) => services.reduceReference(picture).catch(() => picture)));
 }
 
 /** Of a picture that is paid for but never came, the failure tells the address: nothing else of it is left. */
