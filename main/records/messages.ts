@@ -26,6 +26,12 @@ export function getMessages(conversationId: string, afterId = ''): Message[] {
 }
 
 export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Message {
+  const database = getDatabase();
+  const now = new Date().toISOString();
+  const newest = database
+    .prepare<[string], string | null>('SELECT max(created_at) FROM messages WHERE conversation_id = ?')
+    .pluck()
+    .get(data.conversation_id);
   const message: Message = {
     id: randomUUID(),
     conversation_id: data.conversation_id,
@@ -34,9 +40,8 @@ export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Mes
     attachments: data.attachments ?? [],
     tool_calls: data.tool_calls ?? [],
     tool_call_id: data.tool_call_id ?? '',
-    created_at: new Date().toISOString(),
+    created_at: newest && newest > now ? newest : now, // the computer's clock may have been set back
   };
-  const database = getDatabase();
   database.transaction(() => {
     database
       .prepare(
@@ -49,9 +54,7 @@ export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Mes
         tool_calls: JSON.stringify(message.tool_calls),
         thoughts: callThoughts ? JSON.stringify(callThoughts) : '',
       });
-    database
-      .prepare('UPDATE conversations SET updated_at = ? WHERE id = ?')
-      .run(message.created_at, message.conversation_id);
+    database.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(now, message.conversation_id);
   })();
   return message;
 }
