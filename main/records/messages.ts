@@ -9,6 +9,12 @@ type MessageRow = Omit<Message, 'attachments' | 'tool_calls'> & { attachments: s
 /** All but `call_thoughts`, which are long and only for the model that had them. */
 const COLUMNS = 'id, conversation_id, role, content, attachments, tool_calls, tool_call_id, created_at';
 
+/** What a failed turn ends with: the user reads it, no model does. */
+export const FAILED_REPLY = '[Error] ';
+/** What user and assistant have said to each other, without the assistant's work with tools. */
+const IS_SPOKEN = `(role = 'user' OR (role = 'assistant' AND tool_calls = '[]' AND content <> ''
+  AND substr(content, 1, ${FAILED_REPLY.length}) <> '${FAILED_REPLY}'))`;
+
 function parseMessage(row: MessageRow): Message {
   return { ...row, attachments: parseColumn(row.attachments, []), tool_calls: parseColumn(row.tool_calls, []) };
 }
@@ -66,25 +72,41 @@ export function getCallThoughts(messageId: string): CallThoughts | undefined {
   return parseColumn(row?.call_thoughts ?? '', undefined);
 }
 
-/** At most `limit` messages in their stored order, counted from the newest; `skip` of the newest are left out. */
-export function getNewestMessages(conversationId: string, limit: number, skip = 0): Message[] {
+/** At most `limit` messages in their stored order, counted from the newest. */
+export function getNewestMessages(conversationId: string, limit: number): Message[] {
   return getDatabase()
-    .prepare<[string, number, number], MessageRow>(
-      `SELECT ${COLUMNS} FROM messages WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
+    .prepare<[string, number], MessageRow>(
+      `SELECT ${COLUMNS} FROM messages WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
     )
-    .all(conversationId, limit, skip)
+    .all(conversationId, limit)
     .map(parseMessage)
     .reverse();
 }
 
-/** What user and assistant wrote, without attachments and tool calls. */
+/** What models get to know of a conversation, without attachments. */
 export function getSpokenMessages(conversationId: string): Pick<Message, 'id' | 'role' | 'content'>[] {
   return getDatabase()
     .prepare<[string], Pick<Message, 'id' | 'role' | 'content'>>(
-      `SELECT id, role, content FROM messages WHERE conversation_id = ? AND role IN ('user', 'assistant')
-       ORDER BY created_at, rowid`,
+      `SELECT id, role, content FROM messages WHERE conversation_id = ? AND ${IS_SPOKEN} ORDER BY created_at, rowid`,
     )
     .all(conversationId);
+}
+
+/** The newest spoken messages, and the work with tools that lies between them. */
+export function getSpokenAndWork(conversationId: string, spokenCount: number): Message[] {
+  return getDatabase()
+    .prepare<[string, string, number], MessageRow>(
+      `SELECT ${COLUMNS} FROM messages
+       WHERE conversation_id = ? AND (${IS_SPOKEN} OR role = 'tool' OR tool_calls <> '[]')
+         AND (created_at, rowid) >= (
+           SELECT created_at, rowid FROM (
+             SELECT created_at, rowid FROM messages WHERE conversation_id = ? AND ${IS_SPOKEN}
+             ORDER BY created_at DESC, rowid DESC LIMIT ?)
+           ORDER BY created_at, rowid LIMIT 1)
+       ORDER BY created_at, rowid`,
+    )
+    .all(conversationId, conversationId, spokenCount)
+    .map(parseMessage);
 }
 
 /** Like `getNewestMessages`, but only what user messages have attached. */

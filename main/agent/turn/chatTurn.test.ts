@@ -152,6 +152,7 @@ test('a tool with a Chinese name is called by another, which the user never sees
     asked.push(tool);
     setImmediate(respondToolApproval, request_id, true);
   });
+  addMessage({ conversation_id: conversation.id, role: 'user', content: '昨天？' });
   const old = { id: 'old', type: 'function' as const, function: { name: '查天气', arguments: '{}' } };
   addMessage({ conversation_id: conversation.id, role: 'assistant', content: '', tool_calls: [old] });
   addMessage({ conversation_id: conversation.id, role: 'tool', content: '雨', tool_call_id: 'old' });

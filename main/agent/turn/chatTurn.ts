@@ -12,7 +12,7 @@ import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort'
 import { callLLM, type ToolDefinition } from '#main/models/callLLM';
 import { getBot } from '#main/records/bots';
 import { getConversation } from '#main/records/conversations';
-import { addMessage } from '#main/records/messages';
+import { addMessage, FAILED_REPLY } from '#main/records/messages';
 import { buildContext } from '../context/chatContext';
 import { readRecentMessages } from '../context/history';
 import { estimateMessagesTokens } from '../context/promptBudget';
@@ -145,7 +145,7 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
     }
     const message = isPastDeadline ? DEADLINE_ERROR : messageOf(error);
     push({ type: 'error', error: message });
-    return storeClosing({ conversation_id: conversationId, role: 'assistant', content: `[Error] ${message}` });
+    return storeClosing({ conversation_id: conversationId, role: 'assistant', content: FAILED_REPLY + message });
   } finally {
     clearTimeout(deadline);
     unregisterTurn(conversationId, entry);

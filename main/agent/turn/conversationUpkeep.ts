@@ -5,7 +5,8 @@ import type { Message } from '#common/records/conversation';
 import { askOnce } from '#main/models/askOnce';
 import { getConversation, updateAutomaticTitle } from '#main/records/conversations';
 import { getSpokenMessages } from '#main/records/messages';
-import { estimateMessagesTokens, estimateTokens, getModelPromptBudget, RECENT_ROUNDS } from '../context/promptBudget';
+import { RECENT_MESSAGES } from '../context/history';
+import { estimateMessagesTokens, estimateTokens, getModelPromptBudget } from '../context/promptBudget';
 import { getSummary, upsertSummary } from '../context/summaries';
 
 /** At which user message a title is made, and how many of the first messages it is made from. */
@@ -14,7 +15,6 @@ const TITLE_SOURCES = new Map([
   [5, 10],
 ]);
 const TITLE_LENGTH = 15;
-const SUMMARY_THRESHOLD = 10;
 
 type Spoken = Pick<Message, 'role' | 'content'>;
 
@@ -50,9 +50,8 @@ export async function maybeGenerateTitle(
 /** Covers everything before the messages that the model still sees whole. */
 export async function maybeGenerateSummary(conversationId: string, providerId: string, modelId: string): Promise<void> {
   try {
-    const spoken = getSpokenMessages(conversationId);
-    const older = spoken.slice(0, -2 * RECENT_ROUNDS);
-    if (spoken.length < SUMMARY_THRESHOLD || !older.length) return;
+    const older = getSpokenMessages(conversationId).slice(0, -RECENT_MESSAGES);
+    if (!older.length) return;
     const messages = summaryRequest(older, getSummary(conversationId)?.summary, getModelPromptBudget(modelId));
     const summary = await askOnce(providerId, { modelId, messages });
     if (summary) upsertSummary(conversationId, summary, estimateTokens(summary));
