@@ -453,10 +453,13 @@ test('a picture is copied to no other computer', async () => {
 });
 
 test('a conversation names itself, but keeps a title of the user', async () => {
-  model.writeNote = () => '「一二三四五六七八九十一二三四五六七」';
+  model.writeNote = ({ messages }) => {
+    expect(messages[1]?.content.length).toBeLessThan(500); // of a whole article its beginning will do
+    return '「一二三四五六七八九十一二三四五六七」';
+  };
   const title = '一二三四五六七八九十一二三四五';
   model.replies = [{ content: '你好' }, { content: '你好' }];
-  await send('你好');
+  await send(`看看这篇文章：${'长'.repeat(5000)}`);
   await expect.poll(() => getConversation(conversation.id)?.title).toBe(title);
   const payload = { conversationId: conversation.id, title };
   expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
@@ -482,19 +485,24 @@ test('what has become too long for the model is summed up, from the thirteenth m
     summaryRequests.push(text);
     return `摘要${summaryRequests.length}`;
   };
+  const add = (content: string) => addMessage({ conversation_id: conversation.id, role: 'user', content });
   for (let index = 0; index < 6; index++) {
     model.replies = [{ content: `答${index}` }];
     await send(`问${index}`);
   }
   addMessage({ conversation_id: conversation.id, role: 'assistant', content: '图片' });
-  for (const round of [1, 2]) {
+  for (const round of [1, 2, 3]) {
     model.replies = [{ content: '好' }];
     await send('继续');
     await expect.poll(() => getSummary(conversation.id)?.summary).toBe(`摘要${round}`);
+    if (round === 2) for (let index = 0; index < 20; index++) add(`后来${index}`);
   }
+  // With a former summary, no more of the messages that it may lack than the model sees whole
+  const later = ['AI: 好', ...Array.from({ length: 10 }, (_, index) => `用户: 后来${index}`)];
   expect(summaryRequests).toEqual([
     '需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1',
     '之前的摘要：摘要1\n\n需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1\nAI: 答1\n用户: 问2',
+    `之前的摘要：摘要2\n\n需要摘要的对话：\n${['用户: 继续', ...later].join('\n')}`,
   ]);
-  expect(model.requests.at(-1)?.messages[0]?.content).toMatch(/\n\n以下是之前对话的摘要，请在回答时参考：\n摘要1$/);
+  expect(model.requests.at(-1)?.messages[0]?.content).toMatch(/\n\n以下是之前对话的摘要，请在回答时参考：\n摘要2$/);
 });

@@ -15,6 +15,8 @@ const TITLE_SOURCES = new Map([
   [5, 10],
 ]);
 const TITLE_LENGTH = 15;
+/** A title needs no more of a message, which may be a whole article. */
+const TITLE_SOURCE_LENGTH = 200;
 
 type Spoken = Pick<Message, 'role' | 'content'>;
 
@@ -36,7 +38,13 @@ export async function maybeGenerateTitle(
         role: 'system',
         content: '请为下面的对话起一个简短的中文标题，不超过10个字。只输出标题本身，不要引号或其他内容。',
       },
-      { role: 'user', content: spoken.slice(0, count).map(toLine).join('\n') },
+      {
+        role: 'user',
+        content: spoken
+          .slice(0, count)
+          .map((message) => toLine(message).slice(0, TITLE_SOURCE_LENGTH))
+          .join('\n'),
+      },
     ];
     const answer = await askOnce(providerId, { modelId, messages });
     const title = answer.replace(/^["'「]|["'」]$/g, '').slice(0, TITLE_LENGTH);
@@ -47,12 +55,17 @@ export async function maybeGenerateTitle(
   }
 }
 
-/** Covers everything before the messages that the model still sees whole. */
+/**
+ * Covers everything before the messages that the model still sees whole. A former summary holds the oldest of it, so
+ * that each request is short; as many as the model sees join it, in case that the last ones have failed.
+ */
 export async function maybeGenerateSummary(conversationId: string, providerId: string, modelId: string): Promise<void> {
   try {
     const older = getSpokenMessages(conversationId).slice(0, -RECENT_MESSAGES);
     if (!older.length) return;
-    const messages = summaryRequest(older, getSummary(conversationId)?.summary, getModelPromptBudget(modelId));
+    const former = getSummary(conversationId)?.summary;
+    const joining = former ? older.slice(-RECENT_MESSAGES) : older;
+    const messages = summaryRequest(joining, former, getModelPromptBudget(modelId));
     const summary = await askOnce(providerId, { modelId, messages });
     if (summary) upsertSummary(conversationId, summary, estimateTokens(summary));
   } catch (error) {
