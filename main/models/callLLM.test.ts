@@ -244,6 +244,12 @@ test('a key that a service quotes stands in no failure and no push', async () =>
   ]);
 });
 
+test('half a character is not sent', async () => {
+  answer = (response) => sendJson(response, 200, whole('hi'));
+  await call({ messages: [{ role: 'user', content: '😀'.slice(0, 1) }] });
+  expect(requests[0]?.body.messages).toEqual([{ role: 'user', content: '\ufffd' }]);
+});
+
 test('an answer may take longer than its service may be silent', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

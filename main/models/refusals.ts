@@ -57,7 +57,7 @@ export async function sendAsWanted<Answer>(
   send: (body: string) => Promise<Answer>,
 ): Promise<Answer> {
   const toBody = (wishes: Set<Wish>) =>
-    JSON.stringify(
+    toWellFormedJson(
       WISHES.filter((wish) => wishes.has(wish)).reduce((sent, wish) => wish.fulfil(sent, isAboutPictures), request),
     );
   const wishes = new Set(known.get(address));
@@ -75,6 +75,11 @@ export async function sendAsWanted<Answer>(
       body = next;
     }
   }
+}
+
+/** Many services refuse half a character, such as an emoji that was cut. */
+function toWellFormedJson(request: ChatRequest): string {
+  return JSON.stringify(request, (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value));
 }
 
 function addToSystem([first, ...others]: SentMessage[], text: string): SentMessage[] {
