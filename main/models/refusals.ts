@@ -1,5 +1,5 @@
 // Services refuse requests that others want just so, and say why. Each is asked again as it wants it.
-import type { ChatRequest, SentMessage } from './chatRequest';
+import { type ChatRequest, type SentMessage, takeTurns } from './chatRequest';
 import { LLMAnswerError } from './llmErrors';
 
 interface Wish {
@@ -40,6 +40,11 @@ const WISHES: Wish[] = [
   {
     words: /thought_signature/,
     fulfil: (request) => withCalls(request, signCalls),
+  },
+  {
+    // Where a model knows no tools, what another one did with them breaks the order too.
+    words: /roles must alternate/i,
+    fulfil: (request) => ({ ...request, messages: takeTurns(request.messages.flatMap(tellToolWork)) }),
   },
   {
     words:
@@ -95,6 +100,13 @@ function withCalls(request: ChatRequest, change: (message: SentMessage) => SentM
 function signCalls(message: SentMessage): SentMessage {
   if (message.tool_calls?.some(({ extra_content }) => extra_content)) return message;
   return { ...message, tool_calls: message.tool_calls?.map((call) => ({ ...call, extra_content: UNSIGNED })) };
+}
+
+function tellToolWork(message: SentMessage): SentMessage[] {
+  const { role, content, tool_calls } = message;
+  if (role === 'tool') return [{ role: 'user', content: `[工具的结果]\n${content}` }];
+  if (tool_calls) return content ? [{ role, content }] : [];
+  return [message];
 }
 
 function hidePictures(request: ChatRequest, isAboutPictures: boolean): ChatRequest {

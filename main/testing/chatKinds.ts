@@ -53,6 +53,14 @@ const callsNothing =
   ({ tools }) =>
     tools && refusal;
 
+/** As the models' own templates do it: some have no place for tools at all. */
+const wantsTurns =
+  (message: string, { knowsTools }: { knowsTools: boolean }): Rule =>
+  ({ messages }) =>
+    messages
+      .filter(({ role, tool_calls }) => role !== 'system' && !(knowsTools && (role === 'tool' || tool_calls)))
+      .some(({ role }, index) => role !== ['user', 'assistant'][index % 2]) && error(400, message);
+
 const REASONING: Thoughts = { pieces: [{ reasoning_content: '想' }, { reasoning_content: '一想' }] };
 const DETAILS: Thoughts = {
   pieces: [
@@ -180,6 +188,22 @@ const KINDS: Record<string, { rules: Rule[]; thoughts?: Thoughts }> = {
     rules: [
       callsNothing(error(404, 'No endpoints found that support tool use')),
       seesNothing(error(404, 'No endpoints found that support image input')),
+    ],
+  },
+  'Gemma 2 on vLLM': {
+    rules: [
+      callsNothing(
+        error(400, '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'),
+      ),
+      wantsTurns('Conversation roles must alternate user/assistant/user/assistant/...', { knowsTools: false }),
+    ],
+  },
+  Mistral: {
+    rules: [
+      wantsTurns(
+        'After the optional system message, conversation roles must alternate user and assistant roles except for tool calls and results.',
+        { knowsTools: true },
+      ),
     ],
   },
   Zhipu: { rules: [seesNothing([400, { error: { code: '1210', message: 'messages.content.type 参数非法' } }])] },

@@ -308,7 +308,7 @@ test('a newer message ends the running turn, does not see its end and is answere
   await asked;
   await Promise.all([first, send('第二', { requestId: 'b' })]);
   expect(stored()).toEqual(['user: 第一', 'user: 第二', 'assistant: [上一轮已被新消息中断]', 'assistant: 第二个回答']);
-  expect(model.requests[1]?.messages.slice(-2).map(({ content }) => content)).toEqual(['第一', '第二']);
+  expect(model.requests[1]?.messages.slice(1)).toEqual([{ role: 'user', content: '第一\n\n第二' }]);
   expect(cancelChat(conversation.id, 'a')).toBe(false);
 });
 
