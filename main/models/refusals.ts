@@ -1,4 +1,5 @@
 // Services refuse requests that others want just so, and say why. Each is asked again as it wants it.
+import { createHash } from 'node:crypto';
 import { type ChatRequest, type SentMessage, takeTurns } from './chatRequest';
 import { LLMAnswerError } from './llmErrors';
 
@@ -15,7 +16,8 @@ const UNSIGNED = { google: { thought_signature: 'skip_thought_signature_validato
 
 const WISHES: Wish[] = [
   {
-    words: /does not support tools|function call is not supported|--enable-auto-tool-choice|support tool use/i,
+    words:
+      /does not support tools|function call is not supported|--enable-auto-tool-choice|support tool use|requires --jinja/i,
     fulfil: (request) =>
       request.tools ? { ...request, tools: undefined, messages: addToSystem(request.messages, NO_TOOLS) } : request,
   },
@@ -40,6 +42,10 @@ const WISHES: Wish[] = [
   {
     words: /thought_signature/,
     fulfil: (request) => withCalls(request, signCalls),
+  },
+  {
+    words: /tool call id.*length (of )?9/i,
+    fulfil: shortenCallIds,
   },
   {
     // Where a model knows no tools, what another one did with them breaks the order too.
@@ -100,6 +106,18 @@ function withCalls(request: ChatRequest, change: (message: SentMessage) => SentM
 function signCalls(message: SentMessage): SentMessage {
   if (message.tool_calls?.some(({ extra_content }) => extra_content)) return message;
   return { ...message, tool_calls: message.tool_calls?.map((call) => ({ ...call, extra_content: UNSIGNED })) };
+}
+
+/** Mistral's models take ids of nine letters and digits only. */
+function shortenCallIds(request: ChatRequest): ChatRequest {
+  const shorten = (id: string) =>
+    /^[a-z\d]{9}$/i.test(id) ? id : createHash('sha256').update(id).digest('hex').slice(0, 9);
+  const messages = request.messages.map((message) => ({
+    ...message,
+    tool_calls: message.tool_calls?.map((call) => ({ ...call, id: shorten(call.id) })),
+    tool_call_id: message.tool_call_id === undefined ? undefined : shorten(message.tool_call_id),
+  }));
+  return { ...request, messages };
 }
 
 function tellToolWork(message: SentMessage): SentMessage[] {
