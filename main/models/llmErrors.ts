@@ -17,6 +17,14 @@ export class LLMHttpError extends LLMAnswerError {
   }
 }
 
+const SPEAKS_OF_CONTEXT =
+  /context.(length|size|window|limit)|(prompt|input).{0,20}(too long|length|token count)|max_seq_len|model token limit|max message tokens|超长/i;
+
+/** The request was longer than the service's context. */
+export function isAboutContext(error: unknown): error is LLMAnswerError {
+  return error instanceof LLMAnswerError && SPEAKS_OF_CONTEXT.test(error.message);
+}
+
 /** The service has said nothing for too long. */
 export class SilentStreamError extends Error {
   override name = 'SilentStreamError';

@@ -17,8 +17,15 @@ import {
 } from '#main/records/conversations';
 import { addMessage, getMessages } from '#main/records/messages';
 import { provideTurnCancel } from '#main/records/turns';
+import { sendJson } from '#main/testing/httpServer';
 import { drawn, PICTURE, startImageService } from '#main/testing/imageService';
-import { startTestModel, type TestModel } from '#main/testing/modelService';
+import {
+  type Reply,
+  type ScriptedAnswer,
+  startTestModel,
+  streamAnswer,
+  type TestModel,
+} from '#main/testing/modelService';
 import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
@@ -317,6 +324,38 @@ test('a model that fails for good ends the turn with its reason', async () => {
   await send('你好');
   expect(stored()).toEqual(['user: 你好', 'assistant: [Error] LLM API error 400: too long']);
   expect(events()).toMatchObject([{ type: 'error', error: 'LLM API error 400: too long' }]);
+});
+
+test('a service with a small context gets as much as it takes; no tool runs again', async () => {
+  useBot({ model_id: 'small', tool_approval: 'off' });
+  const refusals: number[] = [];
+  const within =
+    (answer: ScriptedAnswer): Reply =>
+    (response, { messages }) => {
+      const tokens = JSON.stringify(messages).length;
+      if (tokens <= 8192) return streamAnswer(response, answer);
+      refusals.push(tokens);
+      model.replies.unshift(within(answer));
+      const message = `request (${tokens} tokens) exceeds the available context size (8192 tokens), try increasing it`;
+      sendJson(response, 400, { error: { code: 400, message, type: 'exceed_context_size_error' } });
+    };
+  const append = { action: 'append', path: 'a.txt', content: 'x'.repeat(2000) };
+  const ask = async (content: string) => {
+    model.replies = [
+      ...Array.from({ length: 5 }, () => within({ calls: [['file_ops', append]] })),
+      within({ content: '好'.repeat(500) }),
+    ];
+    await send(content);
+    expect(stored().at(-1)).toMatch(/^assistant: 好/);
+    expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain(content);
+  };
+  for (const question of ['一', '二', '三']) await ask(question);
+  expect(readFileSync(join(workspacePath(conversation.id), 'a.txt'), 'utf8')).toHaveLength(15 * 2000);
+  expect(refusals).toHaveLength(1);
+
+  model.replies = [within({ content: '好' })];
+  await send('长'.repeat(9000));
+  expect(stored().at(-1)).toMatch(/^assistant: \[Error\] LLM API error 400: .*exceeds the available context size/);
 });
 
 test('after 25 rounds of calls the model answers without tools', async () => {

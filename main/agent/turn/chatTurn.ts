@@ -14,8 +14,9 @@ import { getBot } from '#main/records/bots';
 import { getConversation } from '#main/records/conversations';
 import { addMessage, FAILED_REPLY } from '#main/records/messages';
 import { buildContext } from '../context/chatContext';
+import { askWithinContext } from '../context/contextSize';
 import { readRecentMessages } from '../context/history';
-import { estimateMessagesTokens } from '../context/promptBudget';
+import { estimateMessagesTokens, fitToBudget } from '../context/promptBudget';
 import { prepareMcpTools } from '../mcp/mcpProcesses';
 import { enabledPromptSkills } from '../tools/promptSkillTool';
 import { collectImageAttachmentRefs, readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
@@ -202,7 +203,11 @@ async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[],
   throwIfAborted(signal);
   const started = performance.now();
   const streamContext = { conversationId, requestId };
-  const result = await callLLM(providerId, { modelId, messages, tools, signal, streamContext }, window);
+  const result = await askWithinContext(
+    { providerId, modelId, tools },
+    (budget) => fitToBudget(messages, budget),
+    (fitting) => callLLM(providerId, { modelId, messages: fitting, tools, signal, streamContext }, window),
+  );
   const duration = Math.round(performance.now() - started);
   console.log(
     `[chat] round ${round}: ${duration} ms, ${result.content.length} characters, ${result.tool_calls?.length ?? 0} calls`,

@@ -5,6 +5,7 @@ import type { Message } from '#common/records/conversation';
 import { askOnce } from '#main/models/askOnce';
 import { getConversation, updateAutomaticTitle } from '#main/records/conversations';
 import { getSpokenMessages } from '#main/records/messages';
+import { askWithinContext } from '../context/contextSize';
 import { RECENT_MESSAGES } from '../context/history';
 import { estimateMessagesTokens, estimateTokens, getModelPromptBudget } from '../context/promptBudget';
 import { getSummary, upsertSummary } from '../context/summaries';
@@ -65,8 +66,11 @@ export async function maybeGenerateSummary(conversationId: string, providerId: s
     if (!older.length) return;
     const former = getSummary(conversationId)?.summary;
     const joining = former ? older.slice(-RECENT_MESSAGES) : older;
-    const messages = summaryRequest(joining, former, getModelPromptBudget(modelId));
-    const summary = await askOnce(providerId, { modelId, messages });
+    const summary = await askWithinContext(
+      { providerId, modelId },
+      (budget) => summaryRequest(joining, former, Math.min(budget, getModelPromptBudget(modelId))),
+      (messages) => askOnce(providerId, { modelId, messages }),
+    );
     if (summary) upsertSummary(conversationId, summary, estimateTokens(summary));
   } catch (error) {
     console.warn('[chat] no summary:', error);
