@@ -90,16 +90,18 @@ test('an agent writes a program, runs it, reads the error, mends it and answers'
     {
       calls: [
         ['run_command', { command: 'node sum.js' }],
-        ['nothing', '{broken'],
+        ['nothing', {}],
+        ['file_ops', '{"action":"write","path":"sum.js","content":"cons'],
       ],
     },
     { content: '结果是 3。' },
   ];
   await send('算一下', { requestId: 'r1' });
   expect(toolResults(2).at(-1)).toContain('SyntaxError');
-  expect(toolResults(4).slice(-2)).toEqual([
+  expect(toolResults(4).slice(-3)).toEqual([
     expect.stringContaining('"stdout":"3\\n"'),
     '{"error":"Tool nothing not found"}',
+    expect.stringMatching(/参数中途断开.*没有运行.*append/),
   ]);
   expect(stored().at(-1)).toBe('assistant: 结果是 3。');
   expect(readFileSync(join(workspacePath(conversation.id), 'sum.js'), 'utf8')).toBe('console.log(1 + 2)');
