@@ -1,6 +1,7 @@
 // A model's name only hints at its context. That a service has a smaller one shows when it refuses a request.
 import type { ModelMessage } from '#common/chat';
 import type { ToolDefinition } from '#main/models/callLLM';
+import type { ModelAnswer } from '#main/models/llmAnswer';
 import { isAboutContext } from '#main/models/llmErrors';
 import { estimateMessagesTokens, estimateTokens, promptShareOf } from './promptBudget';
 
@@ -44,4 +45,10 @@ export async function askWithinContext<Answer>(
       if (estimateMessagesTokens(messages) >= tokens) throw error;
     }
   }
+}
+
+/** The answer found no room behind a long prompt: the next one will have its share. */
+export function noteFullContext(service: Service, { usage }: ModelAnswer): void {
+  const { prompt_tokens = 0, total_tokens = 0 } = usage ?? {};
+  if (prompt_tokens > promptShareOf(total_tokens)) known.set(keyOf(service), total_tokens);
 }

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
@@ -326,6 +327,26 @@ test('a model that fails for good ends the turn with its reason', async () => {
   await send('你好');
   expect(stored()).toEqual(['user: 你好', 'assistant: [Error] LLM API error 400: too long']);
   expect(events()).toMatchObject([{ type: 'error', error: 'LLM API error 400: too long' }]);
+});
+
+test.each([
+  { why: 'thoughts alone', delta: { reasoning_content: '想' } },
+  { why: 'thoughts alone in the text', delta: { content: '<think>想' } },
+])('a model that ends with $why fails the turn, unless its work is done', async ({ delta }) => {
+  useBot({ model_id: 'thinker', tool_approval: 'off' });
+  const usage = { prompt_tokens: 900, total_tokens: 1000 };
+  const think = (finish_reason: string) => (response: ServerResponse) =>
+    void response.end(`data: ${JSON.stringify({ choices: [{ delta, finish_reason }], usage })}\n\n`);
+  const work = { calls: [['file_ops', { action: 'exists', path: 'x' }]] as [string, unknown][] };
+  const failed = expect.stringMatching(/^assistant: \[Error\] 模型没有写出回答/);
+  model.replies = [think('length'), work, think('length'), work, think('stop')];
+  await send('一');
+  expect(stored().at(-1)).toEqual(failed);
+  await send('二');
+  expect(stored().at(-1)).toEqual(failed);
+  expect(model.requests[1]?.messages.slice(1)).toEqual([{ role: 'user', content: '二' }]); // to have more room
+  await send('三');
+  expect(stored().at(-1)).not.toEqual(failed);
 });
 
 test('a service with a small context gets as much as it takes; no tool runs again', async () => {
