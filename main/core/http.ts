@@ -7,7 +7,7 @@ import { timeLimit } from './timeLimit';
 export type { Response } from 'undici';
 
 const CONNECT_LIMIT_MS = 30_000;
-const HEAD_LIMIT_MS = 15 * 60_000;
+export const HEAD_LIMIT_MS = 15 * 60_000;
 /** Above the silence that a chat model is allowed, which then ends with a message of its own. */
 const SILENT_BODY_LIMIT_MS = 6 * 60_000;
 

@@ -182,7 +182,6 @@ test.each<{ why: string; answer: Answer; sent: number; message: string; own?: bo
     sent: 1,
     message: '连接被中断',
   },
-  { why: 'silence before an answer', answer: silent, sent: 3, message: '静默超过' },
   { why: 'silence before any text', answer: after(': hi\n\n', silent), sent: 3, message: '静默超过' },
   {
     why: 'silence after a tool call',
@@ -242,6 +241,20 @@ test('a key that a service quotes stands in no failure and no push', async () =>
   expect(window.pushed).toMatchObject([
     { event: 'cloud:authExpired', payload: { reason: expect.stringContaining('Bearer ***') } },
   ]);
+});
+
+test('a service may take longer to begin than it may be silent, but is not asked again when even that is over', async () => {
+  answer = (response) => void setTimeout(() => sendJson(response, 200, whole('hi')), 200);
+  expect((await call({}, undefined, 100)).content).toBe('hi');
+  const late = callLLM('cloud:default', { modelId: 'm', messages }, window, { ...limits, headMs: 100 });
+  await expect(late).rejects.toThrow('静默超过');
+  expect(requests).toHaveLength(2);
+});
+
+test('half a character is not sent', async () => {
+  answer = (response) => sendJson(response, 200, whole('hi'));
+  await call({ messages: [{ role: 'user', content: '😀'.slice(0, 1) }] });
+  expect(requests[0]?.body.messages).toEqual([{ role: 'user', content: '\ufffd' }]);
 });
 
 test('an answer may take longer than its service may be silent', async () => {

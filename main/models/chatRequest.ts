@@ -27,14 +27,42 @@ export interface SentMessage extends Pick<CallThoughts, 'reasoning_content' | 'r
 
 type SentCall = ToolCall & { extra_content?: unknown };
 
+/** Stand for what is missing where a model wants a turn of the user or of the assistant. */
+const LEFT_OUT = '（此前的对话从略）';
+const UNSAID = '（没有文字回答）';
+
 /** Services refuse a second system message, empty texts, broken arguments and odd names, each for reasons of its own. */
 export function toSentMessages(messages: ModelMessage[], providerId: string, modelId: string): SentMessage[] {
-  const system = messages.flatMap(({ role, content }) => (role === 'system' && content ? [content] : []));
+  const system = messages.filter(({ role, content }) => role === 'system' && content);
   const others = messages.filter(({ role }) => role !== 'system');
-  return [
-    ...(system.length ? [{ role: 'system' as const, content: system.join('\n\n') }] : []),
-    ...others.map((message) => toSentMessage(message, providerId, modelId)),
-  ];
+  return takeTurns([...system, ...others].map((message) => toSentMessage(message, providerId, modelId)));
+}
+
+/**
+ * Many models want user and assistant to take turns, the user first. Only tool calls and their results may stand between.
+ */
+export function takeTurns(messages: SentMessage[]): SentMessage[] {
+  const turns: SentMessage[] = [];
+  for (const message of messages) {
+    const { role } = message;
+    const last = turns.at(-1);
+    if (last?.role === role && role !== 'tool') {
+      turns[turns.length - 1] = { ...last, ...message, content: joinContents(last.content, message.content) };
+      continue;
+    }
+    if (role === 'assistant' && (!last || last.role === 'system')) turns.push({ role: 'user', content: LEFT_OUT });
+    if (role === 'user' && last?.role === 'tool') turns.push({ role: 'assistant', content: UNSAID });
+    turns.push(message);
+  }
+  return turns;
+}
+
+function joinContents(first: SentMessage['content'], second: SentMessage['content']): SentMessage['content'] {
+  if (!Array.isArray(first) && !Array.isArray(second)) return [first, second].filter(Boolean).join('\n\n') || second;
+  const parts = [first, second].flatMap((content) =>
+    typeof content === 'string' ? { type: 'text' as const, text: content } : (content ?? []),
+  );
+  return withoutEmptyParts(parts);
 }
 
 function toSentMessage(message: ModelMessage, providerId: string, modelId: string): SentMessage {

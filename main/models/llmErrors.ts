@@ -1,4 +1,5 @@
 import { codeOf } from '#main/core/http';
+import { isTimeLimit } from '#main/core/timeLimit';
 
 /** The service has answered, with a failure. It is no broken connection, whatever the text says. */
 export class LLMAnswerError extends Error {
@@ -17,10 +18,22 @@ export class LLMHttpError extends LLMAnswerError {
   }
 }
 
+const SPEAKS_OF_CONTEXT =
+  /context.(length|size|window|limit)|(prompt|input).{0,20}(too long|length|token count)|max_seq_len|model token limit|max message tokens|超长/i;
+
+/** The request was longer than the service's context. */
+export function isAboutContext(error: unknown): error is LLMAnswerError {
+  return error instanceof LLMAnswerError && SPEAKS_OF_CONTEXT.test(error.message);
+}
+
 /** The service has said nothing for too long. */
 export class SilentStreamError extends Error {
   override name = 'SilentStreamError';
-  constructor(limitMs: number) {
+  constructor(
+    limitMs: number,
+    /** Else it may still be reading the question: who asks again makes it begin anew. */
+    readonly hasBegun: boolean,
+  ) {
     super(`与模型服务连接静默超过 ${Math.round(limitMs / 1000)} 秒，已断开`);
   }
 }
@@ -33,9 +46,13 @@ const RETRYABLE_CODES = [
   'ENETUNREACH',
   'EAI_AGAIN',
   'UND_ERR_CONNECT_TIMEOUT',
-  'UND_ERR_HEADERS_TIMEOUT',
 ];
 const RETRYABLE_MESSAGE = /fetch failed|etimedout|econnreset|socket hang up/i;
+
+/** The head of the answer did not come in time, by our own limit or by the client's. */
+export function isLateHead(error: unknown): boolean {
+  return isTimeLimit(error) || (error instanceof Error && codeOf(error.cause) === 'UND_ERR_HEADERS_TIMEOUT');
+}
 
 /** A failure to get any answer, after which asking again makes sense. */
 export function isTransient(error: unknown): boolean {

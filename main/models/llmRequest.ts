@@ -1,22 +1,24 @@
 // One question to a chat model, from the first byte sent to the last one read.
 import { setTimeout as wait } from 'node:timers/promises';
 import { AbortedError, isAbortedError, throwIfAborted } from '#main/core/abort';
-import { describeFetchError, type RequestOptions, sendRequest } from '#main/core/http';
+import { describeFetchError, HEAD_LIMIT_MS, type RequestOptions, sendRequest } from '#main/core/http';
 import { type ModelAnswer, StreamedAnswer } from './llmAnswer';
-import { isBrokenConnection, isTransient, LLMHttpError, SilentStreamError } from './llmErrors';
+import { isBrokenConnection, isLateHead, isTransient, LLMHttpError, SilentStreamError } from './llmErrors';
 
 export interface LlmLimits {
   /** The pause before the second attempt; it doubles before the third. */
   retryMs: number;
   /** The pause after a 429 that asks for none. */
   busyMs: number;
-  /** How long the service may say nothing. */
+  /** How long the service may take to begin its answer. Without it the HTTP client's own limit holds. */
+  headMs?: number;
+  /** How long it may say nothing after that. */
   silenceMs: number;
   /** Asked again after such a silence. */
   repeatsAfterSilence: boolean;
 }
 
-/** Some services write a long file, or read a long prompt, for minutes before they say a word of it. */
+/** Some services write a long file for minutes before they say a word of it. */
 export const LLM_LIMITS: LlmLimits = {
   retryMs: 500,
   busyMs: 2000,
@@ -66,7 +68,7 @@ export async function askService(
 }
 
 function isWorthRepeating(error: unknown, { repeatsAfterSilence }: LlmLimits): boolean {
-  if (error instanceof SilentStreamError) return repeatsAfterSilence;
+  if (error instanceof SilentStreamError) return error.hasBegun && repeatsAfterSilence;
   return error instanceof LLMHttpError && OVERLOADED.includes(error.status);
 }
 
@@ -82,14 +84,14 @@ async function exchange(
   url: string,
   options: RequestOptions,
   answer: StreamedAnswer,
-  { silenceMs }: LlmLimits,
+  { headMs, silenceMs }: LlmLimits,
 ): Promise<ModelAnswer> {
   const silence = new AbortController();
   const signal = options.signal ? AbortSignal.any([options.signal, silence.signal]) : silence.signal;
-  const timer = setTimeout(() => silence.abort(new SilentStreamError(silenceMs)), silenceMs);
+  let timer: NodeJS.Timeout | undefined;
   try {
-    const response = await sendRequest(url, { ...options, signal });
-    timer.refresh();
+    const response = await sendRequest(url, { ...options, signal, headTimeoutMs: headMs });
+    timer = setTimeout(() => silence.abort(new SilentStreamError(silenceMs, true)), silenceMs);
     if (!response.ok) {
       throw new LLMHttpError(response.status, await response.text(), response.headers.get('retry-after'));
     }
@@ -101,7 +103,7 @@ async function exchange(
     return answer.finish();
   } catch (error) {
     if (answer.isComplete && !options.signal?.aborted) return answer.finish(); // only the connection ended badly
-    throw error;
+    throw isLateHead(error) ? new SilentStreamError(headMs ?? HEAD_LIMIT_MS, false) : error;
   } finally {
     clearTimeout(timer);
   }

@@ -40,7 +40,7 @@ export async function callLLMFromPage(
         signal: handle.signal,
       },
       window,
-      { ...LLM_LIMITS, silenceMs, repeatsAfterSilence: false },
+      { ...LLM_LIMITS, headMs: silenceMs, silenceMs, repeatsAfterSilence: false },
     );
   } catch (error) {
     throw error instanceof SilentStreamError ? new Error('请求超时，请检查网络后重试', { cause: error }) : error;

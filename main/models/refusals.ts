@@ -1,5 +1,6 @@
 // Services refuse requests that others want just so, and say why. Each is asked again as it wants it.
-import type { ChatRequest, SentMessage } from './chatRequest';
+import { createHash } from 'node:crypto';
+import { type ChatRequest, type SentMessage, takeTurns } from './chatRequest';
 import { LLMAnswerError } from './llmErrors';
 
 interface Wish {
@@ -15,7 +16,8 @@ const UNSIGNED = { google: { thought_signature: 'skip_thought_signature_validato
 
 const WISHES: Wish[] = [
   {
-    words: /does not support tools|function call is not supported|--enable-auto-tool-choice|support tool use/i,
+    words:
+      /does not support tools|function call is not supported|--enable-auto-tool-choice|support tool use|requires --jinja/i,
     fulfil: (request) =>
       request.tools ? { ...request, tools: undefined, messages: addToSystem(request.messages, NO_TOOLS) } : request,
   },
@@ -42,6 +44,15 @@ const WISHES: Wish[] = [
     fulfil: (request) => withCalls(request, signCalls),
   },
   {
+    words: /tool call id.*length (of )?9/i,
+    fulfil: shortenCallIds,
+  },
+  {
+    // Where a model knows no tools, what another one did with them breaks the order too.
+    words: /roles must alternate/i,
+    fulfil: (request) => ({ ...request, messages: takeTurns(request.messages.flatMap(tellToolWork)) }),
+  },
+  {
     words:
       /unknown variant `image_url`|not a VLM|messages\.content\.type|unexpected item type in content|support image input|image input (is )?not supported|not a multimodal model/i,
     fulfil: hidePictures,
@@ -57,7 +68,7 @@ export async function sendAsWanted<Answer>(
   send: (body: string) => Promise<Answer>,
 ): Promise<Answer> {
   const toBody = (wishes: Set<Wish>) =>
-    JSON.stringify(
+    toWellFormedJson(
       WISHES.filter((wish) => wishes.has(wish)).reduce((sent, wish) => wish.fulfil(sent, isAboutPictures), request),
     );
   const wishes = new Set(known.get(address));
@@ -77,6 +88,11 @@ export async function sendAsWanted<Answer>(
   }
 }
 
+/** Many services refuse half a character, such as an emoji that was cut. */
+function toWellFormedJson(request: ChatRequest): string {
+  return JSON.stringify(request, (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value));
+}
+
 function addToSystem([first, ...others]: SentMessage[], text: string): SentMessage[] {
   if (first?.role !== 'system') return [{ role: 'system', content: text }, ...(first ? [first] : []), ...others];
   return [{ ...first, content: `${first.content}\n\n${text}` }, ...others];
@@ -90,6 +106,25 @@ function withCalls(request: ChatRequest, change: (message: SentMessage) => SentM
 function signCalls(message: SentMessage): SentMessage {
   if (message.tool_calls?.some(({ extra_content }) => extra_content)) return message;
   return { ...message, tool_calls: message.tool_calls?.map((call) => ({ ...call, extra_content: UNSIGNED })) };
+}
+
+/** Mistral's models take ids of nine letters and digits only. */
+function shortenCallIds(request: ChatRequest): ChatRequest {
+  const shorten = (id: string) =>
+    /^[a-z\d]{9}$/i.test(id) ? id : createHash('sha256').update(id).digest('hex').slice(0, 9);
+  const messages = request.messages.map((message) => ({
+    ...message,
+    tool_calls: message.tool_calls?.map((call) => ({ ...call, id: shorten(call.id) })),
+    tool_call_id: message.tool_call_id === undefined ? undefined : shorten(message.tool_call_id),
+  }));
+  return { ...request, messages };
+}
+
+function tellToolWork(message: SentMessage): SentMessage[] {
+  const { role, content, tool_calls } = message;
+  if (role === 'tool') return [{ role: 'user', content: `[工具的结果]\n${content}` }];
+  if (tool_calls) return content ? [{ role, content }] : [];
+  return [message];
 }
 
 function hidePictures(request: ChatRequest, isAboutPictures: boolean): ChatRequest {

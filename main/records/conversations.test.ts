@@ -67,6 +67,15 @@ test('messages of one millisecond keep their order and their lists', () => {
   expect(() => addMessage({ conversation_id: 'none', role: 'user', content: '' })).toThrow('FOREIGN KEY');
 });
 
+test('messages keep their order when the clock is set back', () => {
+  const { id } = createConversation(botId);
+  const add = (content: string) => addMessage({ conversation_id: id, role: 'user', content });
+  add('一');
+  vi.setSystemTime(Date.now() - 3_600_000);
+  add('二');
+  expect(getMessages(id).map(({ content }) => content)).toEqual(['一', '二']);
+});
+
 test('deleting ends the running turns first and removes a conversation with its folder', async () => {
   const [first, second, third] = [createConversation(botId), createConversation(botId), createConversation(botId)];
   const cancelled: string[] = [];

@@ -9,6 +9,12 @@ type MessageRow = Omit<Message, 'attachments' | 'tool_calls'> & { attachments: s
 /** All but `call_thoughts`, which are long and only for the model that had them. */
 const COLUMNS = 'id, conversation_id, role, content, attachments, tool_calls, tool_call_id, created_at';
 
+/** What a failed turn ends with: the user reads it, no model does. */
+export const FAILED_REPLY = '[Error] ';
+/** What user and assistant have said to each other, without the assistant's work with tools. */
+const IS_SPOKEN = `(role = 'user' OR (role = 'assistant' AND tool_calls = '[]' AND content <> ''
+  AND substr(content, 1, ${FAILED_REPLY.length}) <> '${FAILED_REPLY}'))`;
+
 function parseMessage(row: MessageRow): Message {
   return { ...row, attachments: parseColumn(row.attachments, []), tool_calls: parseColumn(row.tool_calls, []) };
 }
@@ -26,6 +32,12 @@ export function getMessages(conversationId: string, afterId = ''): Message[] {
 }
 
 export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Message {
+  const database = getDatabase();
+  const now = new Date().toISOString();
+  const newest = database
+    .prepare<[string], string | null>('SELECT max(created_at) FROM messages WHERE conversation_id = ?')
+    .pluck()
+    .get(data.conversation_id);
   const message: Message = {
     id: randomUUID(),
     conversation_id: data.conversation_id,
@@ -34,9 +46,8 @@ export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Mes
     attachments: data.attachments ?? [],
     tool_calls: data.tool_calls ?? [],
     tool_call_id: data.tool_call_id ?? '',
-    created_at: new Date().toISOString(),
+    created_at: newest && newest > now ? newest : now, // the computer's clock may have been set back
   };
-  const database = getDatabase();
   database.transaction(() => {
     database
       .prepare(
@@ -49,9 +60,7 @@ export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Mes
         tool_calls: JSON.stringify(message.tool_calls),
         thoughts: callThoughts ? JSON.stringify(callThoughts) : '',
       });
-    database
-      .prepare('UPDATE conversations SET updated_at = ? WHERE id = ?')
-      .run(message.created_at, message.conversation_id);
+    database.prepare('UPDATE conversations SET updated_at = ? WHERE id = ?').run(now, message.conversation_id);
   })();
   return message;
 }
@@ -63,25 +72,41 @@ export function getCallThoughts(messageId: string): CallThoughts | undefined {
   return parseColumn(row?.call_thoughts ?? '', undefined);
 }
 
-/** At most `limit` messages in their stored order, counted from the newest; `skip` of the newest are left out. */
-export function getNewestMessages(conversationId: string, limit: number, skip = 0): Message[] {
+/** At most `limit` messages in their stored order, counted from the newest. */
+export function getNewestMessages(conversationId: string, limit: number): Message[] {
   return getDatabase()
-    .prepare<[string, number, number], MessageRow>(
-      `SELECT ${COLUMNS} FROM messages WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ? OFFSET ?`,
+    .prepare<[string, number], MessageRow>(
+      `SELECT ${COLUMNS} FROM messages WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
     )
-    .all(conversationId, limit, skip)
+    .all(conversationId, limit)
     .map(parseMessage)
     .reverse();
 }
 
-/** What user and assistant wrote, without attachments and tool calls. */
+/** What models get to know of a conversation, without attachments. */
 export function getSpokenMessages(conversationId: string): Pick<Message, 'id' | 'role' | 'content'>[] {
   return getDatabase()
     .prepare<[string], Pick<Message, 'id' | 'role' | 'content'>>(
-      `SELECT id, role, content FROM messages WHERE conversation_id = ? AND role IN ('user', 'assistant')
-       ORDER BY created_at, rowid`,
+      `SELECT id, role, content FROM messages WHERE conversation_id = ? AND ${IS_SPOKEN} ORDER BY created_at, rowid`,
     )
     .all(conversationId);
+}
+
+/** The newest spoken messages, and the work with tools that lies between them. */
+export function getSpokenAndWork(conversationId: string, spokenCount: number): Message[] {
+  return getDatabase()
+    .prepare<[string, string, number], MessageRow>(
+      `SELECT ${COLUMNS} FROM messages
+       WHERE conversation_id = ? AND (${IS_SPOKEN} OR role = 'tool' OR tool_calls <> '[]')
+         AND (created_at, rowid) >= (
+           SELECT created_at, rowid FROM (
+             SELECT created_at, rowid FROM messages WHERE conversation_id = ? AND ${IS_SPOKEN}
+             ORDER BY created_at DESC, rowid DESC LIMIT ?)
+           ORDER BY created_at, rowid LIMIT 1)
+       ORDER BY created_at, rowid`,
+    )
+    .all(conversationId, conversationId, spokenCount)
+    .map(parseMessage);
 }
 
 /** Like `getNewestMessages`, but only what user messages have attached. */

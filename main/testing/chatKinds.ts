@@ -8,6 +8,7 @@ interface SentMessage {
   role: string;
   content: string | null | { type: string; text?: string }[];
   tool_calls?: { id: string; function: { arguments: string }; extra_content?: unknown }[];
+  tool_call_id?: string;
   reasoning_content?: string;
   reasoning_details?: unknown;
 }
@@ -52,6 +53,14 @@ const callsNothing =
   (refusal: Refusal): Rule =>
   ({ tools }) =>
     tools && refusal;
+
+/** As the models' own templates do it: some have no place for tools at all. */
+const wantsTurns =
+  (message: string, { knowsTools }: { knowsTools: boolean }): Rule =>
+  ({ messages }) =>
+    messages
+      .filter(({ role, tool_calls }) => role !== 'system' && !(knowsTools && (role === 'tool' || tool_calls)))
+      .some(({ role }, index) => role !== ['user', 'assistant'][index % 2]) && error(400, message);
 
 const REASONING: Thoughts = { pieces: [{ reasoning_content: '想' }, { reasoning_content: '一想' }] };
 const DETAILS: Thoughts = {
@@ -182,10 +191,35 @@ const KINDS: Record<string, { rules: Rule[]; thoughts?: Thoughts }> = {
       seesNothing(error(404, 'No endpoints found that support image input')),
     ],
   },
+  'Gemma 2 on vLLM': {
+    rules: [
+      callsNothing(
+        error(400, '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'),
+      ),
+      wantsTurns('Conversation roles must alternate user/assistant/user/assistant/...', { knowsTools: false }),
+    ],
+  },
+  Mistral: {
+    rules: [
+      wantsTurns(
+        'After the optional system message, conversation roles must alternate user and assistant roles except for tool calls and results.',
+        { knowsTools: true },
+      ),
+      ({ messages }) => {
+        const called = messages.flatMap(({ tool_calls = [] }) => tool_calls.map(({ id }) => id));
+        const answered = messages.flatMap(({ tool_call_id = [] }) => tool_call_id);
+        const odd = called.find((id, index) => !/^[a-zA-Z0-9]{9}$/.test(id) || answered[index] !== id);
+        return (
+          odd !== undefined && error(400, `Tool call id was ${odd} but must be a-z, A-Z, 0-9, with a length of 9.`)
+        );
+      },
+    ],
+  },
   Zhipu: { rules: [seesNothing([400, { error: { code: '1210', message: 'messages.content.type 参数非法' } }])] },
   Ark: { rules: [seesNothing(error(400, 'Model do not support image input'))] },
   Moonshot: { rules: [seesNothing(error(400, 'Image input not supported for model'))] },
   'llama.cpp': { rules: [seesNothing(error(500, 'image input is not supported'))] },
+  'llama.cpp without templates': { rules: [callsNothing(error(500, 'tools param requires --jinja flag'))] },
 };
 
 export const CHAT_KINDS = Object.keys(KINDS);

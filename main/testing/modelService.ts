@@ -15,7 +15,7 @@ export interface ScriptedAnswer {
   calls?: [name: string, args: unknown][];
 }
 
-type Reply = ScriptedAnswer | ((response: ServerResponse, request: ModelRequest) => void);
+export type Reply = ScriptedAnswer | ((response: ServerResponse, request: ModelRequest) => void);
 
 export interface TestModel {
   url: string;
@@ -32,7 +32,7 @@ const ASKS_FOR_NOTE = /起一个简短的中文标题|对话摘要助手/;
 
 const event = (value: unknown) => `data: ${JSON.stringify(value)}\n\n`;
 
-function streamAnswer(response: ServerResponse, { content, calls = [] }: ScriptedAnswer): void {
+export function streamAnswer(response: ServerResponse, { content, calls = [] }: ScriptedAnswer): void {
   if (content) response.write(event({ choices: [{ delta: { content } }] }));
   const tool_calls = calls.map(([name, args], index) => ({
     index,

@@ -36,6 +36,11 @@ test.each([
     text: 'LLM API error 400: {"error":{"message":"Too many tokens","type":"invalid_request_error","code":"context_length_exceeded"}}',
     shown: '内容长度超出模型上限，请缩短提示词或参考图数量',
   },
+  {
+    why: 'a local service with a small context',
+    text: 'LLM API error 400: {"error":{"message":"request (9865 tokens) exceeds …","type":"exceed_context_size_error"}}',
+    shown: '内容长度超出模型上限，请缩短提示词或参考图数量',
+  },
   { why: 'the sentence in a list', text: 'LLM API error 400: [{"error":{"message":"Bad call"}}]', shown: 'Bad call' },
   { why: 'a cloud that is away', text: 'AUTH_REFRESH_HTTP_502', shown: '服务暂时不可用，请稍后重试' },
   { why: 'an answer that took too long', text: 'Timed out after 120000 ms', shown: '请求超时，请检查网络后重试' },

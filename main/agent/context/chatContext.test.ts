@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ChatAttachment, ModelMessage } from '#common/chat';
 import type { BotInput } from '#common/records/bot';
-import type { Conversation, MessageInput } from '#common/records/conversation';
+import type { Conversation, Message, MessageInput } from '#common/records/conversation';
 import { getDatabase } from '#main/core/store/database';
 import { createCategory } from '#main/knowledge/library/categories';
 import { createBot } from '#main/records/bots';
@@ -80,6 +80,29 @@ test('tool answers stand directly behind their calls, and exchanges that were cu
   expect(seen).toEqual(['1', '[已中断]', '2', 2, 'A', 'B', 'in between', '3']);
 });
 
+test('the newest twelve messages go with the question; failed replies and work with tools take no place among them', () => {
+  const work = (round: number) => {
+    const ids = Array.from({ length: 5 }, (_, index) => `${round}-${index}`);
+    add('assistant', '', calls(...ids));
+    for (const id of ids) add('tool', id, { tool_call_id: id });
+  };
+  for (let index = 0; index < 8; index++) {
+    add('user', `问${index}`);
+    work(index);
+    add('assistant', index === 4 ? '[Error] <html>502</html>' : `答${index}`);
+  }
+  add('user', '再问');
+  const history = readRecentMessages(conversation.id);
+  const isWork = ({ role, tool_calls }: Message) => role === 'tool' || tool_calls.length > 0;
+  expect(history.flatMap((message) => (isWork(message) ? [] : [message.content])).join()).toBe(
+    '答1,问2,答2,问3,答3,问4,问5,答5,问6,答6,问7,答7,再问',
+  );
+  // Of the work only the newest, since it is long
+  expect(history.filter(isWork).map(({ content }) => content.slice(0, 2))).toEqual(
+    [6, 7].flatMap((round) => ['', ...Array(5).fill(`${round}-`)]),
+  );
+});
+
 test('a long conversation is read back only as far as its newest messages and pictures need', () => {
   const insert = vi.spyOn(getDatabase(), 'prepare');
   add('user', 'old', { attachments: Array.from({ length: 14 }, (_, index) => image(String(index))) });
@@ -87,7 +110,7 @@ test('a long conversation is read back only as far as its newest messages and pi
   add('user', 'new', { attachments: [image('new'), { name: 'x', type: 'document', data: 'text' }] });
   insert.mockClear();
   expect(readRecentMessages(conversation.id).map(({ content }) => content)).toEqual([
-    ...Array.from({ length: 11 }, (_, index) => `answer ${289 + index}`),
+    ...Array.from({ length: 12 }, (_, index) => `answer ${288 + index}`),
     'new',
   ]);
   expect(insert).toHaveBeenCalledTimes(1);

@@ -5,7 +5,7 @@ import { getSpokenMessages } from '#main/records/messages';
 import { excerptDocument } from './documentExcerpts';
 import { toModelMessage } from './history';
 import { KNOWLEDGE_ONLY, retrieveKnowledge } from './knowledgeContext';
-import { estimateMessagesTokens, fitToBudget, getModelPromptBudget } from './promptBudget';
+import { fitToBudget, getModelPromptBudget } from './promptBudget';
 import { getSummary } from './summaries';
 import { buildSystemPrompt, type PromptSubject } from './systemPrompt';
 
@@ -38,7 +38,7 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
       toModelMessage(message, (attachment, owner, index) => excerptDocument(attachment, owner, index, signal)),
     ),
   );
-  return [...system, ...fitToBudget(window, getModelPromptBudget(modelId) - estimateMessagesTokens(system))];
+  return fitToBudget([...system, ...window], getModelPromptBudget(modelId));
 }
 
 /** Without what a replaced turn has stored after the question. */

@@ -1,38 +1,36 @@
 // Turns the stored messages of a conversation into what a model can read.
 import type { ChatAttachment, ContentPart, ModelMessage } from '#common/chat';
 import type { Message } from '#common/records/conversation';
-import { getCallThoughts, getNewestMessages } from '#main/records/messages';
-import { RECENT_ROUNDS, repairHistoryHead } from './promptBudget';
-
-const PAGE = 20;
+import { getCallThoughts, getSpokenAndWork } from '#main/records/messages';
 
 /**
- * The newest stored messages that a model may see, without half a tool exchange at either end. They are read backwards
- * until they are enough: a long conversation with its pictures would hold up the back end.
+ * So many messages go to the model with the question, and about as many of the work with tools between them. The
+ * conversation's summary covers what was before.
  */
+export const RECENT_MESSAGES = 12;
+
+/** The question, which is stored last, and what the model gets to see of the conversation before it. */
 export function readRecentMessages(conversationId: string): Message[] {
-  const wanted = 2 * RECENT_ROUNDS;
-  let stored: Message[] = [];
-  for (;;) {
-    const page = getNewestMessages(conversationId, PAGE, stored.length);
-    stored = [...page, ...stored];
-    const readable = joinToolExchanges(stored);
-    if (readable.length >= wanted || page.length < PAGE) return repairHistoryHead(readable.slice(-wanted));
-  }
+  return joinToolExchanges(getSpokenAndWork(conversationId, RECENT_MESSAGES + 1));
 }
 
 /**
  * Puts the answers of tool calls directly behind the message that made them, whatever was stored in between, since
- * services refuse anything else. An exchange that was cut off is left out whole.
+ * services refuse anything else. An exchange that was cut off is left out whole, and so is older work.
  */
 function joinToolExchanges(messages: Message[]): Message[] {
   const joined: Message[] = [];
-  messages.forEach((message, index) => {
-    if (message.role === 'user') joined.push(message);
-    if (message.role !== 'assistant') return;
-    if (message.tool_calls.length) joined.push(...toolExchange(messages, index));
-    else if (message.content) joined.push(message);
-  });
+  let work = 0;
+  for (let index = messages.length - 1; index >= 0; index--) {
+    const message = messages[index] as Message;
+    if (message.tool_calls.length && work < RECENT_MESSAGES) {
+      const exchange = toolExchange(messages, index);
+      work += exchange.length;
+      joined.unshift(...exchange);
+    } else if (!message.tool_calls.length && message.role !== 'tool') {
+      joined.unshift(message);
+    }
+  }
   return joined;
 }
 

@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ModelMessage } from '#common/chat';
-import {
-  estimateMessagesTokens,
-  estimateTokens,
-  fitToBudget,
-  getModelPromptBudget,
-  repairHistoryHead,
-} from './promptBudget';
+import { estimateMessagesTokens, estimateTokens, fitToBudget, getModelPromptBudget } from './promptBudget';
 
 test.each([
   ['claude-3-5-sonnet', 150_000],
@@ -35,23 +29,37 @@ test('tokens are estimated by script; a picture has its fixed share', () => {
   expect(estimateMessagesTokens([{ role: 'user', content: [{ type: 'text', text: '你好' }, picture] }])).toBe(307);
 });
 
-const call = (...ids: string[]): ModelMessage => ({
-  role: 'assistant',
-  content: '',
-  tool_calls: ids.map((id) => ({ id, type: 'function', function: { name: 'f', arguments: '{}' } })),
-});
-const result = (id: string, content = ''): ModelMessage => ({ role: 'tool', content, tool_call_id: id });
-const say = (content: string): ModelMessage => ({ role: 'user', content });
-
-test('the window is cut from its front and never splits a tool exchange; the newest message always stays', () => {
-  const long = say('x'.repeat(4000));
-  const exchange = [call('a', 'b'), result('a'), result('b')];
-  expect(fitToBudget([long, ...exchange, say('new')], 100)).toEqual([say('new')]);
-  expect(fitToBudget([...exchange, say('new')], 100)).toEqual([...exchange, say('new')]);
-  expect(fitToBudget([long, long, long], -5)).toEqual([long]);
-  expect(repairHistoryHead([result('a'), say('1'), call('c'), say('2'), call('d')])).toEqual([
-    say('1'),
-    call('c'),
-    say('2'),
+test('where room is short, older work with tools goes first, then older questions, then the first steps of this one', () => {
+  const step = (id: string): ModelMessage[] => [
+    {
+      role: 'assistant',
+      content: '',
+      tool_calls: [{ id, type: 'function', function: { name: 'f', arguments: `{"x":"${'x'.repeat(200)}"}` } }],
+    },
+    { role: 'tool', content: id + 'x'.repeat(200), tool_call_id: id },
+  ];
+  const say = (role: 'user' | 'assistant', content: string): ModelMessage => ({ role, content: content.padEnd(400) });
+  const messages: ModelMessage[] = [
+    { role: 'system', content: '系统' },
+    say('assistant', '答0'),
+    ...[say('user', '问1'), ...step('a'), ...step('b'), say('assistant', '答1')],
+    ...[say('user', '问2'), say('assistant', '答2')],
+    say('user', '没答'),
+    ...[say('user', '问3'), ...step('c'), ...step('d')],
+  ];
+  const left = (budget: number) =>
+    fitToBudget(messages, budget)
+      .map(({ content }) => String(content).trim().replaceAll('x', ''))
+      .join(' ');
+  const all = estimateMessagesTokens(messages);
+  expect([all, all - 1, all - 150, all - 300, all - 400, all - 500, all - 700, 0].map(left)).toEqual([
+    '系统 答0 问1  a  b 答1 问2 答2 没答 问3  c  d',
+    '系统 答0 问1  b 答1 问2 答2 没答 问3  c  d',
+    '系统 答0 问1 答1 问2 答2 没答 问3  c  d',
+    '系统 答0 问1 答1 问2 答2 问3  c  d',
+    '系统 问1 答1 问2 答2 问3  c  d',
+    '系统 问2 答2 问3  c  d',
+    '系统 问3  c  d',
+    '系统 问3  d',
   ]);
 });

@@ -1,8 +1,5 @@
 // How much of a conversation fits into a model's context.
-import type { ModelMessage, ToolCall } from '#common/chat';
-
-/** The newest 2 × 6 messages go to the model; the conversation's summary leaves out as many. */
-export const RECENT_ROUNDS = 6;
+import type { ModelMessage } from '#common/chat';
 
 const DEFAULT_TOTAL_CONTEXT = 32_000;
 const RESPONSE_RESERVE_RATIO = 0.25;
@@ -37,10 +34,15 @@ const MODEL_CONTEXT_LIMITS: [RegExp, number][] = [
   [/yi-/i, 32_000],
 ];
 
-/** The tokens that a prompt may use; the rest of the context is the answer's. */
+/** The tokens that a prompt may use, as far as the model's name tells. */
 export function getModelPromptBudget(modelId: string): number {
   const total = MODEL_CONTEXT_LIMITS.find(([pattern]) => pattern.test(modelId))?.[1] ?? DEFAULT_TOTAL_CONTEXT;
-  return Math.max(MINIMUM_PROMPT_BUDGET, Math.floor(total * (1 - RESPONSE_RESERVE_RATIO)));
+  return Math.max(MINIMUM_PROMPT_BUDGET, promptShareOf(total));
+}
+
+/** The rest of a context is the answer's. */
+export function promptShareOf(context: number): number {
+  return Math.floor(context * (1 - RESPONSE_RESERVE_RATIO));
 }
 
 /** A Chinese character counts for one and a half tokens, four others for one. */
@@ -50,37 +52,54 @@ export function estimateTokens(text: string): number {
 }
 
 export function estimateMessagesTokens(messages: ModelMessage[]): number {
-  return messages.reduce((sum, { content }) => {
-    const parts = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
-    const tokens = parts.map((part) => (part.type === 'text' ? estimateTokens(part.text) : IMAGE_TOKENS));
-    return tokens.reduce((total, each) => total + each, sum + MESSAGE_TOKENS);
-  }, 0);
+  return messages.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
 }
 
-/** Shortens the history window from its front. Its last message, the user's new one, always stays. */
-export function fitToBudget(window: ModelMessage[], budget: number): ModelMessage[] {
-  let fitting = window;
-  while (fitting.length > 2 && estimateMessagesTokens(fitting) > budget) fitting = repairHistoryHead(fitting.slice(2));
-  return fitting;
+function estimateMessageTokens(message: ModelMessage): number {
+  const { content } = message;
+  const parts = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
+  const tokens = [
+    ...parts.map((part) => (part.type === 'text' ? estimateTokens(part.text) : IMAGE_TOKENS)),
+    ...callsOf(message).map((call) => estimateTokens(call.function.arguments)),
+  ];
+  return tokens.reduce((sum, each) => sum + each, MESSAGE_TOKENS);
 }
 
-interface HistoryEntry {
-  role: string;
-  tool_calls?: ToolCall[];
-  tool_call_id?: string;
+const callsOf = (message: ModelMessage) => (message.role === 'assistant' && message.tool_calls) || [];
+
+/**
+ * Leaves out what can best be done without, until the rest fits: first the work with tools for earlier questions, then
+ * those questions with their answers, and last the work for this question, of which the newest step always stays.
+ */
+export function fitToBudget(messages: ModelMessage[], budget: number): ModelMessage[] {
+  const question = messages.findLastIndex(({ role }) => role === 'user');
+  const earlier = messages.slice(0, question).filter(({ role }) => role !== 'system');
+  const isWork = (message: ModelMessage) => message.role === 'tool' || callsOf(message).length > 0;
+  const said = earlier.filter((message) => !isWork(message));
+  const exchanges = groupsFrom(said, 'user');
+  const isAnswered = (exchange: ModelMessage[]) => exchange.at(-1)?.role === 'assistant';
+  const expendable = [
+    ...groupsFrom(earlier.filter(isWork), 'assistant'),
+    ...exchanges.filter((exchange) => !isAnswered(exchange)), // it may have failed for its length
+    ...exchanges.filter(isAnswered),
+    ...groupsFrom(messages.slice(question + 1), 'assistant').slice(0, -1),
+  ];
+  const fitting = new Set(messages);
+  let tokens = estimateMessagesTokens(messages);
+  for (const group of expendable) {
+    if (tokens <= budget) break;
+    for (const message of group) fitting.delete(message);
+    tokens -= estimateMessagesTokens(group);
+  }
+  return [...fitting];
 }
 
-/** Leaves out tool messages without their call, and calls without their answers, at either end. */
-export function repairHistoryHead<Entry extends HistoryEntry>(messages: Entry[]): Entry[] {
-  let start = 0;
-  while (messages[start]?.role === 'tool') start++;
-  if (hasUnansweredCalls(messages, start)) start++;
-  let end = messages.length;
-  while (end > start && hasUnansweredCalls(messages.slice(0, end), end - 1)) end--;
-  return messages.slice(start, end);
-}
-
-function hasUnansweredCalls(messages: HistoryEntry[], index: number): boolean {
-  const answered = new Set(messages.slice(index + 1).map(({ role, tool_call_id }) => role === 'tool' && tool_call_id));
-  return (messages[index]?.tool_calls ?? []).some(({ id }) => id && !answered.has(id));
+/** Each group begins with a message of this role; the first one may lack it. */
+function groupsFrom(messages: ModelMessage[], role: ModelMessage['role']): ModelMessage[][] {
+  const groups: ModelMessage[][] = [];
+  for (const message of messages) {
+    if (message.role === role || !groups.length) groups.push([]);
+    groups.at(-1)?.push(message);
+  }
+  return groups;
 }

@@ -10,7 +10,7 @@ import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
 import { createPromptSkillFromContent, getSkillsDir } from '../prompt-skills/promptSkills';
 import { enabledPromptSkills } from './promptSkillTool';
 import type { ToolContext } from './toolContext';
-import { buildToolSummary, buildToolsList, executeToolCall, parseArguments } from './tools';
+import { buildToolSummary, buildToolsList, executeToolCall } from './tools';
 
 const workspace = useTemporaryUserData();
 vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -22,9 +22,9 @@ const context: ToolContext = {
   signal: new AbortController().signal,
   workspace,
 };
-const run = (name: string, args: unknown, selection = context.selection) => {
+const run = (name: string, args: Record<string, unknown>, selection = context.selection) => {
   const call = { id: '', type: 'function' as const, function: { name, arguments: JSON.stringify(args) } };
-  return executeToolCall(call, parseArguments(call), { ...context, selection });
+  return executeToolCall(call, args, { ...context, selection });
 };
 
 /** What the agent is offered beside our own tools */

@@ -2,7 +2,7 @@
 
 import type { ToolCall } from '#common/chat';
 import { messageOf } from '#common/errors';
-import { parseRecord } from '#common/loose';
+import { membersOf } from '#common/loose';
 import { fileNameOf } from '#common/paths';
 import type { PromptSkill } from '#common/records/promptSkill';
 import type { FunctionDef } from '#common/records/skill';
@@ -32,9 +32,14 @@ export function buildToolsList(selection: ToolSelection, promptSkills: PromptSki
   ];
 }
 
-/** Arguments that are no JSON record count as none. */
-export function parseArguments(call: ToolCall): Args {
-  return parseRecord(call.function?.arguments ?? '') ?? {};
+/** Nothing when they broke off on their way. Some models write none at all where a tool needs none. */
+export function parseArguments(call: ToolCall): Args | undefined {
+  const written = call.function?.arguments?.trim();
+  try {
+    return written ? membersOf(JSON.parse(written)) : {};
+  } catch {
+    return undefined;
+  }
 }
 
 function findAddedTool(sentName: string, selection: ToolSelection) {

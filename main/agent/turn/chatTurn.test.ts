@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
@@ -17,8 +18,15 @@ import {
 } from '#main/records/conversations';
 import { addMessage, getMessages } from '#main/records/messages';
 import { provideTurnCancel } from '#main/records/turns';
+import { sendJson } from '#main/testing/httpServer';
 import { drawn, PICTURE, startImageService } from '#main/testing/imageService';
-import { startTestModel, type TestModel } from '#main/testing/modelService';
+import {
+  type Reply,
+  type ScriptedAnswer,
+  startTestModel,
+  streamAnswer,
+  type TestModel,
+} from '#main/testing/modelService';
 import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
@@ -83,16 +91,18 @@ test('an agent writes a program, runs it, reads the error, mends it and answers'
     {
       calls: [
         ['run_command', { command: 'node sum.js' }],
-        ['nothing', '{broken'],
+        ['nothing', {}],
+        ['file_ops', '{"action":"write","path":"sum.js","content":"cons'],
       ],
     },
     { content: '结果是 3。' },
   ];
   await send('算一下', { requestId: 'r1' });
   expect(toolResults(2).at(-1)).toContain('SyntaxError');
-  expect(toolResults(4).slice(-2)).toEqual([
+  expect(toolResults(4).slice(-3)).toEqual([
     expect.stringContaining('"stdout":"3\\n"'),
     '{"error":"Tool nothing not found"}',
+    expect.stringMatching(/参数中途断开.*没有运行.*append/),
   ]);
   expect(stored().at(-1)).toBe('assistant: 结果是 3。');
   expect(readFileSync(join(workspacePath(conversation.id), 'sum.js'), 'utf8')).toBe('console.log(1 + 2)');
@@ -152,6 +162,7 @@ test('a tool with a Chinese name is called by another, which the user never sees
     asked.push(tool);
     setImmediate(respondToolApproval, request_id, true);
   });
+  addMessage({ conversation_id: conversation.id, role: 'user', content: '昨天？' });
   const old = { id: 'old', type: 'function' as const, function: { name: '查天气', arguments: '{}' } };
   addMessage({ conversation_id: conversation.id, role: 'assistant', content: '', tool_calls: [old] });
   addMessage({ conversation_id: conversation.id, role: 'tool', content: '雨', tool_call_id: 'old' });
@@ -307,7 +318,7 @@ test('a newer message ends the running turn, does not see its end and is answere
   await asked;
   await Promise.all([first, send('第二', { requestId: 'b' })]);
   expect(stored()).toEqual(['user: 第一', 'user: 第二', 'assistant: [上一轮已被新消息中断]', 'assistant: 第二个回答']);
-  expect(model.requests[1]?.messages.slice(-2).map(({ content }) => content)).toEqual(['第一', '第二']);
+  expect(model.requests[1]?.messages.slice(1)).toEqual([{ role: 'user', content: '第一\n\n第二' }]);
   expect(cancelChat(conversation.id, 'a')).toBe(false);
 });
 
@@ -316,6 +327,58 @@ test('a model that fails for good ends the turn with its reason', async () => {
   await send('你好');
   expect(stored()).toEqual(['user: 你好', 'assistant: [Error] LLM API error 400: too long']);
   expect(events()).toMatchObject([{ type: 'error', error: 'LLM API error 400: too long' }]);
+});
+
+test.each([
+  { why: 'thoughts alone', delta: { reasoning_content: '想' } },
+  { why: 'thoughts alone in the text', delta: { content: '<think>想' } },
+])('a model that ends with $why fails the turn, unless its work is done', async ({ delta }) => {
+  useBot({ model_id: 'thinker', tool_approval: 'off' });
+  const usage = { prompt_tokens: 900, total_tokens: 1000 };
+  const think = (finish_reason: string) => (response: ServerResponse) =>
+    void response.end(`data: ${JSON.stringify({ choices: [{ delta, finish_reason }], usage })}\n\n`);
+  const work = { calls: [['file_ops', { action: 'exists', path: 'x' }]] as [string, unknown][] };
+  const failed = expect.stringMatching(/^assistant: \[Error\] 模型没有写出回答/);
+  model.replies = [think('length'), work, think('length'), work, think('stop')];
+  await send('一');
+  expect(stored().at(-1)).toEqual(failed);
+  await send('二');
+  expect(stored().at(-1)).toEqual(failed);
+  expect(model.requests[1]?.messages.slice(1)).toEqual([{ role: 'user', content: '二' }]); // to have more room
+  await send('三');
+  expect(stored().at(-1)).not.toEqual(failed);
+});
+
+test('a service with a small context gets as much as it takes; no tool runs again', async () => {
+  useBot({ model_id: 'small', tool_approval: 'off' });
+  const refusals: number[] = [];
+  const within =
+    (answer: ScriptedAnswer): Reply =>
+    (response, { messages }) => {
+      const tokens = JSON.stringify(messages).length;
+      if (tokens <= 8192) return streamAnswer(response, answer);
+      refusals.push(tokens);
+      model.replies.unshift(within(answer));
+      const message = `request (${tokens} tokens) exceeds the available context size (8192 tokens), try increasing it`;
+      sendJson(response, 400, { error: { code: 400, message, type: 'exceed_context_size_error' } });
+    };
+  const append = { action: 'append', path: 'a.txt', content: 'x'.repeat(2000) };
+  const ask = async (content: string) => {
+    model.replies = [
+      ...Array.from({ length: 5 }, () => within({ calls: [['file_ops', append]] })),
+      within({ content: '好'.repeat(500) }),
+    ];
+    await send(content);
+    expect(stored().at(-1)).toMatch(/^assistant: 好/);
+    expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain(content);
+  };
+  for (const question of ['一', '二', '三']) await ask(question);
+  expect(readFileSync(join(workspacePath(conversation.id), 'a.txt'), 'utf8')).toHaveLength(15 * 2000);
+  expect(refusals).toHaveLength(1);
+
+  model.replies = [within({ content: '好' })];
+  await send('长'.repeat(9000));
+  expect(stored().at(-1)).toMatch(/^assistant: \[Error\] LLM API error 400: .*exceeds the available context size/);
 });
 
 test('after 25 rounds of calls the model answers without tools', async () => {
@@ -452,10 +515,13 @@ test('a picture is copied to no other computer', async () => {
 });
 
 test('a conversation names itself, but keeps a title of the user', async () => {
-  model.writeNote = () => '「一二三四五六七八九十一二三四五六七」';
+  model.writeNote = ({ messages }) => {
+    expect(messages[1]?.content.length).toBeLessThan(500); // of a whole article its beginning will do
+    return '「一二三四五六七八九十一二三四五六七」';
+  };
   const title = '一二三四五六七八九十一二三四五';
   model.replies = [{ content: '你好' }, { content: '你好' }];
-  await send('你好');
+  await send(`看看这篇文章：${'长'.repeat(5000)}`);
   await expect.poll(() => getConversation(conversation.id)?.title).toBe(title);
   const payload = { conversationId: conversation.id, title };
   expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
@@ -481,19 +547,24 @@ test('what has become too long for the model is summed up, from the thirteenth m
     summaryRequests.push(text);
     return `摘要${summaryRequests.length}`;
   };
+  const add = (content: string) => addMessage({ conversation_id: conversation.id, role: 'user', content });
   for (let index = 0; index < 6; index++) {
     model.replies = [{ content: `答${index}` }];
     await send(`问${index}`);
   }
   addMessage({ conversation_id: conversation.id, role: 'assistant', content: '图片' });
-  for (const round of [1, 2]) {
+  for (const round of [1, 2, 3]) {
     model.replies = [{ content: '好' }];
     await send('继续');
     await expect.poll(() => getSummary(conversation.id)?.summary).toBe(`摘要${round}`);
+    if (round === 2) for (let index = 0; index < 20; index++) add(`后来${index}`);
   }
+  // With a former summary, no more of the messages that it may lack than the model sees whole
+  const later = ['AI: 好', ...Array.from({ length: 10 }, (_, index) => `用户: 后来${index}`)];
   expect(summaryRequests).toEqual([
     '需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1',
     '之前的摘要：摘要1\n\n需要摘要的对话：\n用户: 问0\nAI: 答0\n用户: 问1\nAI: 答1\n用户: 问2',
+    `之前的摘要：摘要2\n\n需要摘要的对话：\n${['用户: 继续', ...later].join('\n')}`,
   ]);
-  expect(model.requests.at(-1)?.messages[0]?.content).toMatch(/\n\n以下是之前对话的摘要，请在回答时参考：\n摘要1$/);
+  expect(model.requests.at(-1)?.messages[0]?.content).toMatch(/\n\n以下是之前对话的摘要，请在回答时参考：\n摘要2$/);
 });

@@ -9,13 +9,16 @@ import type { AskingWindow } from '#common/protocol/operations';
 import type { Bot } from '#common/records/bot';
 import type { Conversation, MessageInput } from '#common/records/conversation';
 import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
+import { withoutThoughts } from '#main/models/askOnce';
 import { callLLM, type ToolDefinition } from '#main/models/callLLM';
+import type { ModelAnswer } from '#main/models/llmAnswer';
 import { getBot } from '#main/records/bots';
 import { getConversation } from '#main/records/conversations';
-import { addMessage } from '#main/records/messages';
+import { addMessage, FAILED_REPLY } from '#main/records/messages';
 import { buildContext } from '../context/chatContext';
+import { askWithinContext, noteFullContext } from '../context/contextSize';
 import { readRecentMessages } from '../context/history';
-import { estimateMessagesTokens } from '../context/promptBudget';
+import { estimateMessagesTokens, fitToBudget } from '../context/promptBudget';
 import { prepareMcpTools } from '../mcp/mcpProcesses';
 import { enabledPromptSkills } from '../tools/promptSkillTool';
 import { collectImageAttachmentRefs, readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
@@ -38,6 +41,7 @@ const AGENT_HARD_DEADLINE_MS = 30 * 60_000;
 const MAX_TOOL_ROUNDS = 25;
 const IMAGE_REPLY = '已为你提交生图任务，约 30-90 秒后图片会自动出现在对话和右上角。';
 const DEADLINE_ERROR = '本轮 Agent 执行已超过 30 分钟硬上限，已自动中断';
+const NOTHING_SAID = '模型没有写出回答：它可能一直思考到了长度上限。请把问题拆小，或换一个模型再试';
 
 export interface ChatTurn extends ToolContext {
   bot: Bot;
@@ -145,7 +149,7 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
     }
     const message = isPastDeadline ? DEADLINE_ERROR : messageOf(error);
     push({ type: 'error', error: message });
-    return storeClosing({ conversation_id: conversationId, role: 'assistant', content: `[Error] ${message}` });
+    return storeClosing({ conversation_id: conversationId, role: 'assistant', content: FAILED_REPLY + message });
   } finally {
     clearTimeout(deadline);
     unregisterTurn(conversationId, entry);
@@ -178,8 +182,9 @@ async function answer(turn: ChatTurn): Promise<string> {
       `about ${estimateMessagesTokens(messages)} tokens, ${tools.length} tools`,
   );
   for (let round = 1; round <= MAX_TOOL_ROUNDS; round++) {
-    const { content, tool_calls, thoughts } = await askModel(turn, round, messages, tools);
-    if (!tool_calls) return content;
+    const reply = await askModel(turn, round, messages, tools);
+    const { content, tool_calls, thoughts } = reply;
+    if (!tool_calls) return closingOf(turn, reply, round > 1);
     addMessage({ conversation_id: conversationId, role: 'assistant', content, tool_calls }, thoughts);
     const { results, hasOrderedImage } = await runToolRound(turn, tool_calls);
     for (const result of results) {
@@ -194,7 +199,15 @@ async function answer(turn: ChatTurn): Promise<string> {
   }
   console.warn(`[chat] ${MAX_TOOL_ROUNDS} rounds of tool calls are reached`);
   throwIfAborted(signal);
-  return (await askModel(turn, MAX_TOOL_ROUNDS + 1, messages, [])).content;
+  return closingOf(turn, await askModel(turn, MAX_TOOL_ROUNDS + 1, messages, []), true);
+}
+
+/** After work with tools a model may end without a word: the work is done. */
+function closingOf(turn: ChatTurn, reply: ModelAnswer, hasWorked: boolean): string {
+  const isCut = reply.finish_reason === 'length';
+  if (withoutThoughts(reply.content) || (hasWorked && !isCut)) return reply.content;
+  if (isCut) noteFullContext(turn, reply);
+  throw new Error(NOTHING_SAID);
 }
 
 async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[], tools: ToolDefinition[]) {
@@ -202,7 +215,11 @@ async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[],
   throwIfAborted(signal);
   const started = performance.now();
   const streamContext = { conversationId, requestId };
-  const result = await callLLM(providerId, { modelId, messages, tools, signal, streamContext }, window);
+  const result = await askWithinContext(
+    { providerId, modelId, tools },
+    (budget) => fitToBudget(messages, budget),
+    (fitting) => callLLM(providerId, { modelId, messages: fitting, tools, signal, streamContext }, window),
+  );
   const duration = Math.round(performance.now() - started);
   console.log(
     `[chat] round ${round}: ${duration} ms, ${result.content.length} characters, ${result.tool_calls?.length ?? 0} calls`,

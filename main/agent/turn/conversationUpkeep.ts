@@ -5,7 +5,9 @@ import type { Message } from '#common/records/conversation';
 import { askOnce } from '#main/models/askOnce';
 import { getConversation, updateAutomaticTitle } from '#main/records/conversations';
 import { getSpokenMessages } from '#main/records/messages';
-import { estimateMessagesTokens, estimateTokens, getModelPromptBudget, RECENT_ROUNDS } from '../context/promptBudget';
+import { askWithinContext } from '../context/contextSize';
+import { RECENT_MESSAGES } from '../context/history';
+import { estimateMessagesTokens, estimateTokens, getModelPromptBudget } from '../context/promptBudget';
 import { getSummary, upsertSummary } from '../context/summaries';
 
 /** At which user message a title is made, and how many of the first messages it is made from. */
@@ -14,7 +16,8 @@ const TITLE_SOURCES = new Map([
   [5, 10],
 ]);
 const TITLE_LENGTH = 15;
-const SUMMARY_THRESHOLD = 10;
+/** A title needs no more of a message, which may be a whole article. */
+const TITLE_SOURCE_LENGTH = 200;
 
 type Spoken = Pick<Message, 'role' | 'content'>;
 
@@ -36,7 +39,13 @@ export async function maybeGenerateTitle(
         role: 'system',
         content: '请为下面的对话起一个简短的中文标题，不超过10个字。只输出标题本身，不要引号或其他内容。',
       },
-      { role: 'user', content: spoken.slice(0, count).map(toLine).join('\n') },
+      {
+        role: 'user',
+        content: spoken
+          .slice(0, count)
+          .map((message) => toLine(message).slice(0, TITLE_SOURCE_LENGTH))
+          .join('\n'),
+      },
     ];
     const answer = await askOnce(providerId, { modelId, messages });
     const title = answer.replace(/^["'「]|["'」]$/g, '').slice(0, TITLE_LENGTH);
@@ -47,14 +56,21 @@ export async function maybeGenerateTitle(
   }
 }
 
-/** Covers everything before the messages that the model still sees whole. */
+/**
+ * Covers everything before the messages that the model still sees whole. A former summary holds the oldest of it, so
+ * that each request is short; as many as the model sees join it, in case that the last ones have failed.
+ */
 export async function maybeGenerateSummary(conversationId: string, providerId: string, modelId: string): Promise<void> {
   try {
-    const spoken = getSpokenMessages(conversationId);
-    const older = spoken.slice(0, -2 * RECENT_ROUNDS);
-    if (spoken.length < SUMMARY_THRESHOLD || !older.length) return;
-    const messages = summaryRequest(older, getSummary(conversationId)?.summary, getModelPromptBudget(modelId));
-    const summary = await askOnce(providerId, { modelId, messages });
+    const older = getSpokenMessages(conversationId).slice(0, -RECENT_MESSAGES);
+    if (!older.length) return;
+    const former = getSummary(conversationId)?.summary;
+    const joining = former ? older.slice(-RECENT_MESSAGES) : older;
+    const summary = await askWithinContext(
+      { providerId, modelId },
+      (budget) => summaryRequest(joining, former, Math.min(budget, getModelPromptBudget(modelId))),
+      (messages) => askOnce(providerId, { modelId, messages }),
+    );
     if (summary) upsertSummary(conversationId, summary, estimateTokens(summary));
   } catch (error) {
     console.warn('[chat] no summary:', error);

@@ -38,6 +38,7 @@ test.each(CHAT_KINDS)('a whole conversation with %s', async (name) => {
       attachments: pictures.map((data) => ({ name: 'a.png', type: 'image', data })),
     });
   upsertSummary(conversation_id, '摘要', 3); // a system message of its own
+  addMessage({ conversation_id, role: 'assistant', content: '图片' });
   // What other models have called before, also one of the same service
   const call = { id: 'other', type: 'function' as const, function: { name: 'file_ops', arguments: '{"action"' } };
   const reasoning_details = [{ type: 'reasoning.text', text: '别人的' }];

@@ -33,6 +33,15 @@ interface Outcome {
   hasOrderedImage: boolean;
 }
 
+/** What the user and the model read in place of a result */
+const REFUSED = { summary: '[已拒绝]', error: '用户拒绝了该工具调用' };
+const BROKEN_OFF = {
+  summary: '[参数不完整，未运行]',
+  error:
+    '调用的参数中途断开，可能是因为太长，工具没有运行。请把长内容分成几段，例如先用 file_ops 的 write 写入第一段，' +
+    '再用 append 逐段追加',
+};
+
 const nameOf = (call: ToolCall) => call.function?.name || 'unknown';
 
 export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<RoundOutcome> {
@@ -41,13 +50,14 @@ export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<R
   const planned: (() => Promise<Outcome>)[] = [];
   for (const call of calls) {
     const args = completeArguments(turn, call);
-    const isAllowed = await askForConsent(turn, call, args);
+    const isAllowed = args && (await askForConsent(turn, call, args));
     throwIfAborted(signal);
     if (isAllowed) {
       planned.push(() => runCall(turn, call, args));
     } else {
-      push({ type: 'tool_result', tool: ownNameOf(call, turn.selection), summary: '[已拒绝]' });
-      const text = JSON.stringify({ error: '用户拒绝了该工具调用', tool: nameOf(call) });
+      const { summary, error } = args ? REFUSED : BROKEN_OFF;
+      push({ type: 'tool_result', tool: ownNameOf(call, turn.selection), summary });
+      const text = JSON.stringify({ error, tool: nameOf(call) });
       planned.push(async () => ({ text, hasOrderedImage: false }));
     }
   }
@@ -62,9 +72,9 @@ export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<R
   };
 }
 
-function completeArguments(turn: ChatTurn, call: ToolCall): Args {
+function completeArguments(turn: ChatTurn, call: ToolCall): Args | undefined {
   const args = parseArguments(call);
-  if (nameOf(call) !== 'image_gen') return args;
+  if (!args || nameOf(call) !== 'image_gen') return args;
   return completeImageOrder(args, turn.conversation, () => turn.referenceImages(args));
 }
 
