@@ -8,7 +8,7 @@ export interface Embedding {
 }
 
 /** What follows in a text adds little to its vector. */
-const LONGEST_TEXT = 3000;
+export const LONGEST_TEXT = 3000;
 /** A piece as short as this is refused for another reason than its length. */
 const SHORTEST_PIECE = 200;
 
