@@ -145,9 +145,13 @@ test('every kind of file ends in its own way, and none holds up the others', asy
   add('gbk.csv', Buffer.from('d6d0cec42c31', 'hex'));
   add('utf16.txt', Buffer.from('\uFEFF记事本', 'utf16le'));
   add('long.md', textOf(300));
+  add('slides.pptx', 'PK\x03\x04\x14\0');
   add('blank.txt', ' \n');
-  expect(await vectorize.all(window)).toEqual({ processed: 6, failed: 2 });
-  expect(states().join(', ')).toBe('ready 1, unvectorizable 0, error 0, error 0, ready 1, ready 1, ready 300, ready 0');
+  expect(await vectorize.all(window)).toEqual({ processed: 6, failed: 3 });
+  expect(states().join(', ')).toBe(
+    'ready 1, unvectorizable 0, error 0, error 0, ready 1, ready 1, ready 300, error 0, ready 0',
+  );
+  expect(events().map(({ message }) => message)).toContain('向量化失败: Unsupported file format: pptx');
   expect(service.inputs().slice(0, 3)).toEqual([[expect.stringContaining('工作计划')], ['中文,1'], ['记事本']]);
   expect(steps()).toContain('skipped 0/0 NO_EXTRACTABLE_TEXT');
   expect(steps().at(-1)).toBe('chunking 0/0');
