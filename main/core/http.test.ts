@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import type { RequestListener } from 'node:http';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { startServer, type TestServer } from '#main/testing/httpServer';
-import { sendRequest } from './http';
+import { pauseAskedFor, sendRequest } from './http';
 
 let server: TestServer;
 async function serve(handler: RequestListener): Promise<string> {
@@ -49,4 +49,15 @@ test('a cancel fails the reader and closes the connection', async () => {
   controller.abort();
   await expect(response.text()).rejects.toThrow(expect.objectContaining({ name: 'AbortError' }));
   await gone;
+});
+
+test.each([
+  ['3', 3000],
+  ['Sun, 01 Mar 2026 00:01:00 GMT', 60_000],
+  ['Sun, 01 Mar 2020 00:00:00 GMT', undefined],
+  ['soon', undefined],
+  [null, undefined],
+])('"Retry-After: %s" asks for a pause of %s ms', (asked, pauseMs) => {
+  vi.setSystemTime('2026-03-01');
+  expect(pauseAskedFor(asked)).toBe(pauseMs);
 });

@@ -103,6 +103,12 @@ export function isUnanswered(error: unknown): boolean {
   return error instanceof TypeError && error.message === 'fetch failed';
 }
 
+/** The milliseconds that a `Retry-After` header asks to wait, in seconds or until a date */
+export function pauseAskedFor(retryAfter: string | null): number | undefined {
+  if (!retryAfter) return undefined;
+  return [Number(retryAfter) * 1000, Date.parse(retryAfter) - Date.now()].find((ms) => ms >= 0);
+}
+
 /** The client says only "fetch failed" or "terminated"; this adds the code and the reason that lie in the cause. */
 export function describeFetchError(error: unknown): string {
   if (!(error instanceof Error)) return 'unknown fetch error';

@@ -1,5 +1,3 @@
-import { once } from 'node:events';
-import { type AddressInfo, createServer } from 'node:net';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CloudModel } from '#common/cloud/account';
 import { setCloudEmbeddingModels, setCloudModels, setCloudPermissions } from '#main/cloud/cloudAccount';
@@ -7,7 +5,8 @@ import { setCloudToken } from '#main/cloud/cloudLogin';
 import { setSetting } from '#main/core/store/settings';
 import { useEmbeddingService } from '#main/testing/knowledge';
 import { useTemporaryUserData } from '#main/testing/userData';
-import { embedBatch, embedText, getEmbeddingConfig } from './embedding';
+import { embedBatch, embedEach, embedText, getEmbeddingConfig } from './embedding';
+import { TextRefusal } from './fittingTexts';
 
 useTemporaryUserData();
 const service = useEmbeddingService();
@@ -120,7 +119,7 @@ test.each([
 });
 
 test.each([
-  { status: 400, body: 'no such model', sent: [2, 1, 1, 1, 1] },
+  { status: 400, body: 'no such model', sent: [2, 1] },
   { status: 500, body: 'out of memory', sent: [2] },
   { status: 402, body: 'too many tokens', sent: [2] },
 ])('a refusal with $status for another reason than size soon ends', async ({ sent, ...answer }) => {
@@ -134,17 +133,27 @@ test.each([
 });
 
 test.each([
-  { pausesMs: [], sent: 1 },
-  { pausesMs: [0, 0], sent: 3 },
-])('a text that gets no answer at all is sent $sent times', async ({ pausesMs, sent }) => {
-  let connections = 0;
-  const server = createServer((socket) => {
-    connections++;
-    socket.resetAndDestroy();
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  setSetting('vector_api_base', `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
-  await expect(embedBatch(['a'], undefined, { pausesMs })).rejects.toThrow('fetch failed');
-  expect(connections).toBe(sent);
-  server.close();
+  { status: 400, body: 'inappropriate content' },
+  { status: 500, body: 'unsupported value: NaN' },
+])('of texts that are sent together, only the one that is refused with "$body" gets no vector', async (answer) => {
+  setSetting('vector_model', answer.body);
+  service.answer = () => (service.inputs().at(-1)?.includes(long(700)) ? answer : undefined);
+  const { outcomes } = await embedEach(['a', 'b', long(700), 'c']);
+  expect(outcomes.map((outcome) => outcome instanceof TextRefusal)).toEqual([false, false, true, false]);
+
+  service.requests = [];
+  service.answer = (request) => (request === 1 ? answer : undefined);
+  for (let call = 0; call < 2; call++) await embedBatch(['a', 'b', long(700), 'c']);
+  expect(service.inputs().map(({ length }) => length)).toEqual([4, 1, 2, 2, 4]); // it says nothing about a number
+});
+
+test('what was paid for before the service fails is kept', async () => {
+  setSetting('vector_model', 'two texts at a time');
+  const refusal = { status: 413, body: 'more than 2 texts' };
+  service.answer = () => ((service.inputs().at(-1)?.length ?? 0) > 2 ? refusal : undefined);
+  await embedBatch(['a', 'b', 'c']);
+  service.answer = (request) => (request === 4 ? undefined : { status: 400, body: 'account in arrears' });
+  const { outcomes } = await embedEach(['a', 'b', 'c', 'd', 'e', 'f']);
+  expect(outcomes.map((outcome) => outcome instanceof Error)).toEqual([false, false, true, true, true, true]);
+  expect(service.requests).toHaveLength(7); // the next two, one of them, and a text that is certainly harmless
 });

@@ -1,5 +1,4 @@
 // Turns texts into vectors, through the cloud's gateway or the user's own OpenAI-compatible service.
-import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '#common/loose';
 import { normalizeApiBase } from '#common/modelProvider';
 import type { EmbeddingSource, EmbeddingUnavailableCode } from '#common/records/knowledge';
@@ -17,18 +16,16 @@ import {
   hideLogin,
   isOfCurrentLogin,
 } from '#main/cloud/cloudLogin';
-import { causeOf } from '#main/core/abort';
 import {
   bearerHeader,
-  codeOf,
   hideSecrets,
-  isUnanswered,
+  pauseAskedFor,
   type RequestOptions,
   type Response,
   sendRequest,
 } from '#main/core/http';
 import { getSetting } from '#main/core/store/settings';
-import { type Embedding, EmbeddingRefusal, embedFitting } from './fittingTexts';
+import { type Embedding, EmbeddingRefusal, embedFitting, type Outcome } from './fittingTexts';
 
 const EMBEDDING_TIMEOUT_MS = 60_000;
 const DEFAULT_MODEL = 'text-embedding-3-small';
@@ -56,8 +53,8 @@ interface Cancellable {
 }
 
 interface BatchOptions extends Cancellable {
-  /** A request that gets no answer at all is sent again after each of these. */
-  pausesMs?: number[];
+  /** Sends each request, and may do so again. */
+  patiently?<T>(request: () => Promise<T>): Promise<T>;
 }
 
 /** No request can succeed with the present login, plan or settings, so trying the next one is pointless. */
@@ -104,33 +101,26 @@ export async function embedText(text: string, options?: Cancellable): Promise<Em
   return { ...(embeddings[0] as Embedding), ...meta };
 }
 
-/** One vector for each text in their order, in as many requests as the service needs. */
-export async function embedBatch(
+/** One vector for each text in their order. Fails when a text gets none. */
+export async function embedBatch(texts: string[], config?: EmbeddingConfig, options?: BatchOptions) {
+  const { outcomes, meta } = await embedEach(texts, config, options);
+  const failure = outcomes.find((outcome) => outcome instanceof Error);
+  if (failure) throw failure;
+  return { embeddings: outcomes as Embedding[], meta };
+}
+
+/** What became of each text, in as many requests as the service needs */
+export async function embedEach(
   texts: string[],
   config = getEmbeddingConfig(),
-  { signal, pausesMs = [] }: BatchOptions = {},
-): Promise<{ embeddings: Embedding[]; meta: EmbeddingMeta }> {
+  { signal, patiently = (request) => request() }: BatchOptions = {},
+): Promise<{ outcomes: Outcome[]; meta: EmbeddingMeta }> {
   const send = (input: string[]) =>
     config.source === 'cloud' ? cloudEmbedBatch(input, config, signal) : localEmbedBatch(input, config, signal);
   const service = `${config.source === 'cloud' ? 'cloud' : config.apiBase} ${config.model}`;
-  const embeddings = await embedFitting(texts, service, (input) => untilAnswered(() => send(input), pausesMs, signal));
-  const dim = embeddings[0]?.embedding.length ?? 0;
-  return { embeddings, meta: { model: config.model, source: config.source, dim } };
-}
-
-async function untilAnswered<T>(send: () => Promise<T>, [pauseMs, ...later]: number[], signal?: AbortSignal) {
-  try {
-    return await send();
-  } catch (error) {
-    if (pauseMs === undefined || !isWithoutAnswer(error)) throw error;
-    await wait(pauseMs, undefined, { signal });
-    return untilAnswered(send, later, signal);
-  }
-}
-
-/** A time-out is none: the service may be at work, and would be asked for the same again. */
-function isWithoutAnswer(error: unknown): boolean {
-  return isUnanswered(error) && !/TIMED?_?OUT/.test(codeOf(causeOf(error)));
+  const outcomes = await embedFitting(texts, service, (input) => patiently(() => send(input)));
+  const dim = outcomes.find((outcome) => 'embedding' in outcome)?.embedding.length ?? 0;
+  return { outcomes, meta: { model: config.model, source: config.source, dim } };
 }
 
 async function localEmbedBatch(input: string[], { model, apiBase, apiKey }: LocalConfig, signal?: AbortSignal) {
@@ -141,7 +131,7 @@ async function localEmbedBatch(input: string[], { model, apiBase, apiKey }: Loca
   const answer = await response.text();
   // Some services repeat the key that they refuse, and this text reaches logs and models.
   const shown = hideSecrets(answer, [apiKey]);
-  throw new EmbeddingRefusal(response.status, `Embedding API 请求失败 (${response.status}): ${shown}`);
+  throw refusalOf(response, `Embedding API 请求失败 (${response.status}): ${shown}`);
 }
 
 async function cloudEmbedBatch(input: string[], { model, token }: CloudConfig, signal?: AbortSignal) {
@@ -155,10 +145,14 @@ async function cloudEmbedBatch(input: string[], { model, token }: CloudConfig, s
   const refusal = CLOUD_REFUSALS[response.status];
   if (!refusal) {
     const shown = hideLogin(await response.text());
-    throw new EmbeddingRefusal(response.status, `云端向量请求失败 (${response.status}): ${shown}`);
+    throw refusalOf(response, `云端向量请求失败 (${response.status}): ${shown}`);
   }
   await response.body?.cancel();
   throw new EmbeddingUnavailableError(...refusal);
+}
+
+function refusalOf({ status, headers }: Response, message: string): EmbeddingRefusal {
+  return new EmbeddingRefusal(status, message, pauseAskedFor(headers.get('retry-after')));
 }
 
 function post(body: object, signal?: AbortSignal, headers: Record<string, string> = {}): RequestOptions {

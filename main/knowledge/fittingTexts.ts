@@ -1,5 +1,6 @@
 // Services take different numbers of texts at once, and texts of different lengths. What one takes shows only when it
-// refuses more, so requests are halved until they pass.
+// refuses more, so requests are halved until they pass. This also finds the one text that is refused for its content.
+import { messageOf } from '#common/errors';
 
 export interface Embedding {
   embedding: Float32Array;
@@ -7,23 +8,34 @@ export interface Embedding {
   tokenCount: number;
 }
 
-/** What follows in a text adds little to its vector. */
-const LONGEST_TEXT = 3000;
-/** A piece as short as this is refused for another reason than its length. */
-const SHORTEST_PIECE = 200;
+/** A text's vector, or why it has none. What was paid for is kept, whatever becomes of the other texts. */
+export type Outcome = Embedding | Error;
 
-const SIZE_STATUSES = [400, 413, 422];
-const SPEAKS_OF_SIZE = /too (large|long|many)|batch size|context (length|size)|\btokens\b/i;
+/** What follows in a text adds little to its vector. */
+export const LONGEST_TEXT = 3000;
+/** A piece as short as this is refused for another reason than its length. */
+const SHORTEST_PIECE = 50;
+const HARMLESS_TEXT = 'test';
+
+const SPEAKS_OF_SIZE =
+  /too (large|long|many)|(larger|longer|more|less) than|(batch|context|input|max|maximum)[ _](size|length)|\btokens\b|过[长大多]|最[大多]|长度/i;
+/** A server's words for a text whose vector came out as no numbers */
+const SPEAKS_OF_CONTENT = /unsupported value/;
 
 /** The service has answered, with a failure. */
 export class EmbeddingRefusal extends Error {
   constructor(
     readonly status: number,
     message: string,
+    /** How long the service asks to wait; nothing where it doesn't say. */
+    readonly pauseMs?: number,
   ) {
     super(message);
   }
 }
+
+/** The service takes other texts, but not this one. */
+export class TextRefusal extends Error {}
 
 type Send = (texts: string[]) => Promise<Embedding[]>;
 
@@ -33,51 +45,86 @@ interface Sizes {
   characters: number;
 }
 
+interface Call {
+  send: Send;
+  sizes: Sizes;
+  /** Whether the service has taken what it was sent last */
+  isServing: boolean;
+  /** Why nothing more is sent */
+  failure?: Error;
+}
+
 const known = new Map<string, Sizes>();
 
-/** One vector for each text. A text that has to go in pieces gets the average of their vectors. */
-export function embedFitting(texts: string[], service: string, send: Send): Promise<Embedding[]> {
+/** One outcome for each text. A text that has to go in pieces gets the average of their vectors. */
+export function embedFitting(texts: string[], service: string, send: Send): Promise<Outcome[]> {
   const sizes = known.get(service) ?? { texts: Number.POSITIVE_INFINITY, characters: LONGEST_TEXT };
   known.set(service, sizes);
   return embedSized(
     texts.map((text) => text.slice(0, LONGEST_TEXT)),
-    sizes,
-    send,
+    { send, sizes, isServing: false },
   );
 }
 
-async function embedSized(texts: string[], sizes: Sizes, send: Send): Promise<Embedding[]> {
-  const pieces = texts.map((text) => halveUntil(text, sizes.characters));
+async function embedSized(texts: string[], call: Call): Promise<Outcome[]> {
+  const pieces = texts.map((text) => halveUntil(text, call.sizes.characters));
   const all = pieces.flat();
-  const embeddings: Embedding[] = [];
-  while (embeddings.length < all.length) {
-    const next = all.slice(embeddings.length, embeddings.length + sizes.texts);
-    embeddings.push(...(await sendOrHalve(next, sizes, send)));
+  const outcomes: Outcome[] = [];
+  while (outcomes.length < all.length) {
+    const next = all.slice(outcomes.length, outcomes.length + call.sizes.texts);
+    outcomes.push(...(call.failure ? next.map(() => call.failure as Error) : await sendOrHalve(next, call)));
   }
-  return pieces.map(({ length }) => average(embeddings.splice(0, length)));
+  return pieces.map(({ length }) => average(outcomes.splice(0, length)));
 }
 
-async function sendOrHalve(texts: string[], sizes: Sizes, send: Send): Promise<Embedding[]> {
+async function sendOrHalve(texts: string[], call: Call): Promise<Outcome[]> {
   try {
-    return await send(texts.map((text) => text.toWellFormed())); // services refuse half a character
+    const embeddings = await call.send(texts.map((text) => text.toWellFormed())); // services refuse half a character
+    call.isServing = true;
+    return embeddings;
   } catch (error) {
-    const [text = ''] = texts;
-    const isOne = texts.length === 1;
-    if (!isAboutSize(error) || (isOne && text.length <= SHORTEST_PIECE)) throw error;
-    const { characters } = sizes;
-    const half = Math.ceil((isOne ? text : texts).length / 2);
-    const parts = isOne ? [[text.slice(0, half)], [text.slice(half)]] : [texts.slice(0, half), texts.slice(half)];
-    const embeddings: Embedding[] = [];
-    for (const part of parts) embeddings.push(...(await embedSized(part, sizes, send)));
+    const { isAboutTexts, isAboutSize } = judge(error);
+    const isList = texts.length > 1;
+    const isCertain = call.isServing || (isList && isAboutSize);
+    call.isServing = false;
+    if (!isAboutTexts || !(isCertain || (await takesAnything(call)))) {
+      call.failure = error as Error;
+      return texts.map(() => error as Error);
+    }
+    const isLong = isAboutSize && (texts[0] ?? '').length > SHORTEST_PIECE;
+    return isList || isLong ? halve(texts, call, isAboutSize) : [new TextRefusal(messageOf(error))];
+  }
+}
+
+function judge(error: unknown) {
+  if (!(error instanceof EmbeddingRefusal)) return { isAboutTexts: false, isAboutSize: false };
+  const { status, message } = error;
+  const isAboutSize = status === 413 || SPEAKS_OF_SIZE.test(message);
+  const isOfServer = status === 500 && (isAboutSize || SPEAKS_OF_CONTENT.test(message));
+  return { isAboutTexts: [400, 413, 422].includes(status) || isOfServer, isAboutSize };
+}
+
+/** Some services refuse a wrong key or an unpaid bill as they do a bad text. */
+async function takesAnything(call: Call): Promise<boolean> {
+  call.isServing = Boolean(await call.send([HARMLESS_TEXT]).catch(() => undefined));
+  return call.isServing;
+}
+
+/** Remembers the size that passed, where the refusal was about that. */
+async function halve(texts: string[], call: Call, isAboutSize: boolean): Promise<Outcome[]> {
+  const { sizes } = call;
+  const { characters } = sizes;
+  const [text = ''] = texts;
+  const isOne = texts.length === 1;
+  const half = Math.ceil((isOne ? text : texts).length / 2);
+  const parts = isOne ? [[text.slice(0, half)], [text.slice(half)]] : [texts.slice(0, half), texts.slice(half)];
+  const outcomes: Outcome[] = [];
+  for (const part of parts) outcomes.push(...(await embedSized(part, call)));
+  if (isAboutSize && !outcomes.some((outcome) => outcome instanceof Error)) {
     if (isOne) sizes.characters = Math.min(sizes.characters, half);
     else if (sizes.characters === characters) sizes.texts = Math.min(sizes.texts, half); // else one was too long
-    return isOne ? [average(embeddings)] : embeddings;
   }
-}
-
-function isAboutSize(error: unknown): boolean {
-  if (!(error instanceof EmbeddingRefusal)) return false;
-  return SIZE_STATUSES.includes(error.status) || (error.status === 500 && SPEAKS_OF_SIZE.test(error.message));
+  return isOne ? [average(outcomes)] : outcomes;
 }
 
 function halveUntil(text: string, limit: number): string[] {
@@ -86,7 +133,10 @@ function halveUntil(text: string, limit: number): string[] {
   return [text.slice(0, half), text.slice(half)].flatMap((piece) => halveUntil(piece, limit));
 }
 
-function average(embeddings: Embedding[]): Embedding {
+function average(pieces: Outcome[]): Outcome {
+  const failure = pieces.find((piece) => piece instanceof Error);
+  if (failure) return failure;
+  const embeddings = pieces as Embedding[];
   const [first] = embeddings as [Embedding];
   if (embeddings.length === 1) return first;
   return {

@@ -105,9 +105,10 @@ async function search(args: Args, enabled: string[], signal?: AbortSignal) {
   });
 }
 
-function snippetOf(text: string) {
-  const truncated = text.length > KB_SNIPPET_MAX_CHARS;
-  return { content: truncated ? `${text.slice(0, KB_SNIPPET_MAX_CHARS).toWellFormed()}...` : text, truncated };
+/** Chunks that were stored long ago may hold whole pictures as text. */
+export function snippetOf(text: string, limit = KB_SNIPPET_MAX_CHARS) {
+  const truncated = text.length > limit;
+  return { content: truncated ? `${text.slice(0, limit).toWellFormed()}...` : text, truncated };
 }
 
 function stats(enabled: string[]) {

@@ -1,9 +1,9 @@
 // Cuts a picture out with the user's own account at the vendor.
-import { createReadStream } from 'node:fs';
+import { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { extensionOf } from '#common/paths';
 import { MATTING_EXTENSIONS, type MattingCallResult } from '#common/records/matting';
-import { MAX_FILE_SIZE, requireContent } from './sourceFile';
+import { MAX_FILE_SIZE, readForSending, requireContent } from './sourceFile';
 import { connectVendor, type MattingCredentials, type Vendor } from './vendor';
 import { isRefusal, normalizeError, readJobAnswer, readSegmentAnswer } from './vendorAnswers';
 
@@ -23,17 +23,6 @@ function inVendorsWords(raised: unknown): never {
   throw normalizeError(raised);
 }
 
-/** The library neither listens for the stream's errors, which would end the process, nor closes it after a refusal. */
-async function sendFile(vendor: Vendor, path: string): Promise<unknown> {
-  const image = createReadStream(path);
-  const unreadable = new Promise<never>((_, reject) => image.on('error', reject));
-  try {
-    return await Promise.race([unreadable, vendor.segment(image).catch(inVendorsWords)]);
-  } finally {
-    image.destroy();
-  }
-}
-
 async function waitForAsyncResult(vendor: Vendor, jobId: string): Promise<string> {
   const deadline = Date.now() + ASYNC_TIMEOUT_MS;
   while (Date.now() < deadline) {
@@ -51,7 +40,8 @@ export async function segmentLocalFile(localPath: string, credentials: MattingCr
   if (!credentials.access_key_id || !credentials.access_key_secret) throw new Error('Access Key 未配置');
   const vendor = await connectVendor(credentials);
   const startedAt = Date.now();
-  const { imageUrl, requestId } = readSegmentAnswer(await sendFile(vendor, localPath));
+  const image = Readable.from([await readForSending(localPath)]);
+  const { imageUrl, requestId } = readSegmentAnswer(await vendor.segment(image).catch(inVendorsWords));
   const image_url = imageUrl || (await waitForAsyncResult(vendor, requestId));
   return { image_url, request_id: requestId, elapsed_ms: Date.now() - startedAt };
 }

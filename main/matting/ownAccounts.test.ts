@@ -1,7 +1,7 @@
 import { truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Readable } from 'node:stream';
-import { text } from 'node:stream/consumers';
+import { buffer, text } from 'node:stream/consumers';
+import sharp from 'sharp';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { MattingProviderInput } from '#common/records/matting';
 import { setCloudPermissions } from '#main/cloud/cloudAccount';
@@ -154,10 +154,15 @@ test.each<{ error: string; answer?: unknown; job?: unknown; raised?: unknown }>(
   const { id } = add();
   expect(await matting.testProvider(id, photo)).toEqual({ ok: false, error });
   expect(matting.getProvider(id)).toMatchObject({ last_test_status: 'failed', last_test_message: error });
-  expect(vendor.segment.mock.lastCall?.[0].destroyed).toBe(true);
 });
 
-test('a file that cannot be read ends the call, although the library never notices', async () => {
-  vendor.segment.mockImplementation((image: Readable) => new Promise(() => image.destroy(new Error('EIO'))));
-  expect(await matting.testProvider(add().id, photo)).toEqual({ ok: false, error: 'EIO' });
+test('a photo goes to the vendor upright, and without what the camera noted', async () => {
+  const taken = sharp({ create: { width: 30, height: 20, channels: 3, background: 'red' } });
+  const path = join(dataDir, 'taken.jpg');
+  await taken.withMetadata({ orientation: 6 }).jpeg().toFile(path);
+  vendor.segment.mockImplementation(async (image) => {
+    const { width, height, exif } = await sharp(await buffer(image)).metadata();
+    return { ...DONE, requestId: `${width} x ${height}, ${exif}` };
+  });
+  expect(await run(add().id, path)).toMatchObject({ requestId: '20 x 30, undefined' });
 });

@@ -1,5 +1,4 @@
 // Cuts a picture out through the cloud's relay, which charges credits for it.
-import { openAsBlob } from 'node:fs';
 import { basename } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MattingCloudQuota } from '#common/cloud/gateway';
@@ -8,7 +7,7 @@ import { extensionOf } from '#common/paths';
 import type { MattingCallResult } from '#common/records/matting';
 import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, hideLogin } from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
-import { MAX_FILE_SIZE, requireContent } from './sourceFile';
+import { MAX_FILE_SIZE, readForSending, requireContent } from './sourceFile';
 
 const POLL_INTERVAL_MS = 2000;
 /** Counts from when the cloud has taken the picture, and never cuts a request short. */
@@ -28,8 +27,8 @@ function contentTypeOf(path: string): string {
 
 async function submit(localPath: string): Promise<string> {
   const body = new FormData();
-  // Read from the disk while it is sent, and again when a renewed login sends it a second time.
-  body.append('image', await openAsBlob(localPath, { type: contentTypeOf(localPath) }), basename(localPath));
+  const picture = new Blob([await readForSending(localPath)], { type: contentTypeOf(localPath) });
+  body.append('image', picture, basename(localPath));
   const options = { method: 'POST', body, timeoutMs: UPLOAD_LIMIT_MS };
   const { ok, status, data } = await askCloud('/gateway/matting/segment', options, '云端抠图提交 401');
   if (!ok) throw new Error(textOf(data.error) || `云端提交失败 (HTTP ${status})`);

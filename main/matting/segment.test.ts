@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } fr
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import sharp from 'sharp';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { MattingProgressEvent, MattingSegmentInput } from '#common/records/matting';
 import { setCloudToken } from '#main/cloud/cloudLogin';
@@ -96,6 +97,18 @@ test('a renewed login sends the whole picture again, and a kind that we do not k
   const result = await run({ localPath: picture('a.webp') });
   expect(result).toMatchObject({ status: 'completed', requestId: 'cut', elapsedMs: 2000 });
   expect(asked[2]).toMatchObject({ login: 'Bearer renewed', body: expect.stringMatching(/image\/jpeg\s+the photo/) });
+});
+
+test('what the camera noted in a photo stays here', async () => {
+  const path = join(dataDir, 'taken.jpg');
+  const taken = sharp({ create: { width: 30, height: 20, channels: 3, background: 'red' } });
+  await taken
+    .withExif({ IFD0: { ImageDescription: 'at home' } })
+    .jpeg()
+    .toFile(path);
+  expect(readFileSync(path, 'latin1')).toContain('at home');
+  expect(await run({ localPath: path })).toMatchObject({ status: 'completed' });
+  expect(asked[0]?.body).toMatch(/image\/jpeg(?!.*at home)/s);
 });
 
 test('what is paid for is fetched after a slow upload, failed queries and a download that breaks off', async () => {

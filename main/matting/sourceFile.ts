@@ -1,5 +1,6 @@
 // What both services ask of a picture before it is sent.
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
+import { withoutNotes } from '#main/core/images';
 
 export const MAX_FILE_SIZE = 40 * 1024 * 1024;
 
@@ -15,4 +16,10 @@ export async function requireContent(path: string): Promise<number> {
   if (size === undefined) throw new Error(`文件不存在：${path}`);
   if (size === 0) throw new Error('文件为空');
   return size;
+}
+
+/** The picture as it is sent: upright, and without what a camera noted in it, such as the place. */
+export async function readForSending(path: string): Promise<Uint8Array> {
+  const bytes = await readFile(path);
+  return withoutNotes(bytes).catch(() => bytes);
 }

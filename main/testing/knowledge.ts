@@ -39,7 +39,7 @@ interface Request {
   headers: IncomingHttpHeaders;
   body: { model: string; input: string[] };
 }
-type Answer = { status: number; body?: unknown } | undefined;
+type Answer = { status: number; body?: unknown; retryAfter?: string } | undefined;
 
 /** Starts a service and sets it as the user's own before each test. */
 export function useEmbeddingService(vectorOf: (text: string) => number[] = (text) => [1, text.length]) {
@@ -55,6 +55,7 @@ export function useEmbeddingService(vectorOf: (text: string) => number[] = (text
     server = await startServer(async (request, response) => {
       const body = await readJson<Request['body']>(request).catch(() => ({ model: '', input: [] }));
       const special = await service.answer(service.requests.push({ url: request.url, headers: request.headers, body }));
+      if (special?.retryAfter) response.setHeader('Retry-After', special.retryAfter);
       if (special) return sendJson(response, special.status, special.body ?? {});
       sendJson(response, 200, { data: body.input.map((text, index) => ({ index, embedding: vectorOf(text) })) });
     });

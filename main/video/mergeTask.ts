@@ -80,14 +80,17 @@ function mergeOutcome(stored: VideoGeneration, task: ReportedVideoTask, now: str
   };
 }
 
-/** Another address is another file in the cloud: it has its own expiry, and earlier failures say nothing about it. */
+/** Where a file lies. Its query may be a signature that is new in every report. */
+const placeOf = (record: VideoGeneration) => preferredAddress(record).split('?')[0];
+
+/** Another place is another file in the cloud: it has its own expiry, and earlier failures say nothing about it. */
 function mergeDownload(stored: VideoGeneration, merged: VideoGeneration): Partial<VideoGeneration> {
-  const [before, address] = [preferredAddress(stored), preferredAddress(merged)];
+  const [before, place] = [placeOf(stored), placeOf(merged)];
   const change: Partial<VideoGeneration> = {};
-  if (merged.status === 'completed' && address && (address !== before || !stored.remote_expires_at)) {
+  if (merged.status === 'completed' && place && (place !== before || !stored.remote_expires_at)) {
     change.remote_expires_at = expiryOf(merged.completed_at);
   }
   if (stored.local_exists) return { ...change, download_status: 'downloaded' };
-  if (!before || address === before) return change;
+  if (!before || place === before) return change;
   return { ...change, download_status: 'pending', download_error: '', download_attempts: 0 };
 }

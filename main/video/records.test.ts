@@ -48,7 +48,7 @@ describe('a reported task', () => {
   });
 
   test('keeps its expiry and failures while its address stays, and starts anew with another', () => {
-    const first = sync(finishedTask('a', 'https://cloud/1.mp4'));
+    const first = sync(finishedTask('a', 'https://cloud/1.mp4?signature=1'));
     expect(first?.completed_at).toBe(new Date().toISOString());
     const tomorrow = new Date();
     tomorrow.setDate(tomorrow.getDate() + 1);
@@ -56,8 +56,9 @@ describe('a reported task', () => {
     updateDownload('a', failures);
 
     const completed_at = hoursAgo(3);
-    const again = sync(finishedTask('a', 'https://cloud/1.mp4', { completed_at }));
-    expect(again).toMatchObject({ ...failures, remote_expires_at: tomorrow.toISOString() });
+    const storage_url = 'https://cloud/1.mp4?signature=2';
+    const again = sync(finishedTask('a', storage_url, { completed_at }));
+    expect(again).toMatchObject({ ...failures, storage_url, remote_expires_at: tomorrow.toISOString() });
 
     const moved = sync(finishedTask('a', 'https://cloud/2.mp4'));
     expect(moved).toMatchObject({ download_status: 'pending', download_error: '', download_attempts: 0, completed_at });

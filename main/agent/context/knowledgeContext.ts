@@ -4,6 +4,8 @@ import type { Message } from '#common/records/conversation';
 import type { KbCategory } from '#common/records/knowledge';
 import { throwIfAborted } from '#main/core/abort';
 import { embedText } from '#main/knowledge/embedding';
+import { LONGEST_TEXT } from '#main/knowledge/fittingTexts';
+import { snippetOf } from '#main/knowledge/kbTools';
 import { listCategories } from '#main/knowledge/library/categories';
 import { listKnowledgeBases, listReadyDocuments } from '#main/knowledge/library/documents';
 import { DEFAULT_THRESHOLD, DEFAULT_TOP_K, searchHybrid } from '#main/knowledge/search/search';
@@ -69,7 +71,7 @@ export async function retrieveKnowledge(
     const nameOf = (id: string) => documents.find((document) => document.id === id)?.name ?? '未知文档';
     const chunks = hits.map(
       ({ chunk, score }, index) =>
-        `[${index + 1}] (相关度 ${score.toFixed(3)}, 来源: ${nameOf(chunk.knowledge_base_id)})\n${chunk.content}`,
+        `[${index + 1}] (相关度 ${score.toFixed(3)}, 来源: ${nameOf(chunk.knowledge_base_id)})\n${snippetOf(chunk.content, LONGEST_TEXT).content}`,
     );
     return [
       `以下是从知识库初次检索到的 ${hits.length} 个片段（按相关性降序）：`,

@@ -1,14 +1,13 @@
 // What stands between a model and the user's files: a preview to consent to, and a copy of what gets replaced.
 import { constants } from 'node:fs';
 import { copyFile, readFile, stat } from 'node:fs/promises';
-import { decodeText } from '#common/textEncoding';
+import { decodeText, isBinary } from '#common/textEncoding';
 import type { FileWritePreview } from '#common/tools';
 import { flushFile, replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
 import { isNetworkPath, resolveInWorkspace, validateWritePath } from './workspacePaths';
 
 const PREVIEW_MAX_BYTES = 200_000;
-const BINARY_TEST_BYTES = 8192;
 
 /** Nothing for an action that writes no text. */
 export async function previewFileWrite(args: FileOpsArgs, root: string): Promise<FileWritePreview | undefined> {
@@ -41,7 +40,7 @@ async function addCurrentContent(preview: FileWritePreview) {
   preview.tooLarge = preview.exists && found.size > PREVIEW_MAX_BYTES;
   if (!found.isFile() || preview.tooLarge) return;
   const bytes = await readFile(preview.path);
-  preview.isBinary = bytes.subarray(0, BINARY_TEST_BYTES).includes(0);
+  preview.isBinary = isBinary(bytes);
   if (!preview.isBinary) preview.currentContent = decodeText(bytes);
 }
 

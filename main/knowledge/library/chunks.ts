@@ -4,6 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { oneAtATime } from '#common/queues';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
+import { toFlag } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
 import { forgetVectors } from '../search/vectorMemory';
 import { embeddingToBuffer } from '../search/vectors';
@@ -52,13 +53,14 @@ export function insertChunks(documentId: string, chunks: ChunkInput[]): void {
   forgetVectors([documentId]);
 }
 
-export function listChunksWithoutVector(documentId: string): ChunkInput[] {
+/** Those without a vector, or all */
+export function listChunks(documentId: string, { withVector = false } = {}): ChunkInput[] {
   return getDatabase()
-    .prepare<[string], ChunkInput>(
+    .prepare<[string, number], ChunkInput>(
       `SELECT id, chunk_index AS "index", content, token_count AS tokenCount FROM vector_chunks
-       WHERE knowledge_base_id = ? AND embedding IS NULL ORDER BY chunk_index`,
+       WHERE knowledge_base_id = ? AND (embedding IS NULL OR ?) ORDER BY chunk_index`,
     )
-    .all(documentId);
+    .all(documentId, toFlag(withVector));
 }
 
 /** The text stays, and waits for new vectors. */

@@ -14,16 +14,21 @@ export function liesUnder(path: string, folder: string): boolean {
   return path.startsWith(`${prefix}/`) || path.startsWith(`${prefix}\\`);
 }
 
+/** Word and WPS keep one beside each document that is open. */
+const LOCK_FILE = /^(?:~\$|\.~)/;
+
 /** The files of a supported type, depth first. Links are not followed, and what cannot be listed holds none. */
 export async function scanFolder(folder: string, found: string[] = []): Promise<string[]> {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) await scanFolder(path, found);
-    else if (entry.isFile() && SUPPORTED_EXTENSIONS.includes(extensionOf(path)) && (await hasUsableName(path))) {
-      found.push(path);
-    }
+    else if (entry.isFile() && isSupported(entry.name) && (await hasUsableName(path))) found.push(path);
   }
   return found;
+}
+
+function isSupported(name: string): boolean {
+  return SUPPORTED_EXTENSIONS.includes(extensionOf(name)) && !LOCK_FILE.test(name);
 }
 
 /** A name that is no UTF-8 is listed with stand-ins for its bytes, and its file would come and go with every sync. */

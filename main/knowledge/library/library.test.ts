@@ -52,7 +52,7 @@ test('pages of documents go from the newest to the oldest', () => {
 });
 
 test('each supported file comes in once, however folders and syncs overlap', async () => {
-  for (const name of ['a.PDF', '.b.md', '.md', 'README', 'c.xlsx', '子/d.csv']) file(name);
+  for (const name of ['a.PDF', '.b.md', '.md', 'README', 'c.xlsx', '子/d.csv', '~$报告.docx']) file(name);
   symlinkSync(join(root, 'a.PDF'), join(root, 'link.pdf'));
   symlinkSync(root, join(root, 'loop'));
   if (process.platform === 'linux')

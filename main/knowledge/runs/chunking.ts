@@ -1,8 +1,13 @@
 // Cuts a text into overlapping chunks, at the coarsest boundaries that will do. Lengths count UTF-16 units.
+import { LONGEST_TEXT } from '../fittingTexts';
 
 const CHARACTERS_PER_TOKEN = 1.5;
 const CHUNK_LIMIT = 512 * CHARACTERS_PER_TOKEN;
 const OVERLAP = 100 * CHARACTERS_PER_TOKEN;
+/** With the overlap before it and a blank between them, it makes the longest chunk. */
+const UNCUT_RUN = new RegExp(`.{1,${LONGEST_TEXT - OVERLAP - 1}}`, 'gsu');
+/** A picture within a note, a page or JSON, which writes "/" as "\/" */
+const EMBEDDED_DATA = /data:[^\s,"'()]{0,200};base64,[\w+/=%-]*(?:\\\/[\w+/=%-]*)*/gi;
 const DEFAULT_SEPARATORS = ['\n\n', '\n', '。', '？', '！', '.', '?', '!', ' '];
 
 export interface TextChunk {
@@ -12,11 +17,12 @@ export interface TextChunk {
   tokenCount: number;
 }
 
-/** A chunk may pass the limit by the overlap, and a run without any separator is never cut. */
+/** A chunk may pass the limit by the overlap, and a run without any separator is only cut where it gets far too long. */
 export function chunkText(text: string): TextChunk[] {
   const buffers: string[] = [];
   let buffer = '';
-  for (const untrimmed of splitByRecursiveSeparators(text, DEFAULT_SEPARATORS, CHUNK_LIMIT)) {
+  const written = text.replace(EMBEDDED_DATA, '');
+  for (const untrimmed of splitByRecursiveSeparators(written, DEFAULT_SEPARATORS, CHUNK_LIMIT)) {
     const piece = untrimmed.trim();
     if (!piece) continue;
     if (buffer && buffer.length + 1 + piece.length > CHUNK_LIMIT) {
@@ -33,7 +39,8 @@ export function chunkText(text: string): TextChunk[] {
 }
 
 function splitByRecursiveSeparators(text: string, [separator, ...finer]: string[], limit: number): string[] {
-  if (text.length <= limit || separator === undefined) return [text];
+  if (text.length <= limit) return [text];
+  if (separator === undefined) return text.match(UNCUT_RUN) ?? [];
   const pieces: string[] = [];
   let piece = '';
   for (const part of text.split(separator)) {

@@ -5,8 +5,9 @@ import type { DocumentStatus, DocumentVectorizeResult, KnowledgeBase } from '#co
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
 import { chunkFile } from '../documentParser';
-import { type EmbeddingConfig, EmbeddingUnavailableError, embedBatch, getEmbeddingConfig } from '../embedding';
-import { type ChunkInput, insertChunks, listChunksWithoutVector, removeChunks } from '../library/chunks';
+import { type EmbeddingConfig, EmbeddingUnavailableError, embedEach, getEmbeddingConfig } from '../embedding';
+import { EmbeddingRefusal, type Outcome, TextRefusal } from '../fittingTexts';
+import { type ChunkInput, insertChunks, listChunks, removeChunks } from '../library/chunks';
 import {
   getKnowledgeBase,
   getWatchedDocument,
@@ -20,34 +21,45 @@ import { isLeaving } from '../library/removal';
 import { hasChanged } from '../library/sync';
 import { getChunkCountByKnowledgeBaseId, hasCurrentVectors } from '../statistics';
 import type { TextChunk } from './chunking';
-import { type Progress, progressOf } from './progress';
+import type { Patience } from './patience';
+import { type Count, type Progress, progressOf } from './progress';
 
 const BATCH_SIZE = 20;
-/** A run outlasts a short break of the network. */
-export const PAUSES_MS = [1000, 5000];
 const MISSING = '知识文档不存在';
+
+interface Order {
+  window: AskingWindow;
+  patience: Patience;
+  /** Vectors that would do are made again too. */
+  isAnew?: boolean;
+}
 
 interface DocumentRun {
   document: KnowledgeBase;
+  file?: Stats;
   config: EmbeddingConfig;
   progress: Progress;
-  /** Only vectors are missing. The document stays as it is meanwhile, also for searches. */
-  isResumed: boolean;
+  patience: Patience;
+  /** The chunks whose text is stored already; without them the file is read. */
+  stored?: ChunkInput[];
+  /** The document stays as it is, also for searches, until there is something better. */
+  isKept: boolean;
 }
 
 /** Rejects when the document fails. The caller sees to it that no two of these overlap. */
-export async function runDocument(id: string, window: AskingWindow): Promise<DocumentVectorizeResult> {
+export async function runDocument(id: string, order: Order): Promise<DocumentVectorizeResult> {
   const path = await writeBehindGate(() => getKnowledgeBase(id)?.file_path ?? '');
   const file = await statsOf(path); // before reading, so that the next sync sees an edit made meanwhile
-  const run = await writeBehindGate(() => begin(id, file, progressOf(window, id)));
+  const run = await writeBehindGate(() => begin(id, file, order));
   try {
-    const chunks = await (run.isResumed ? whileRunning(run, listChunksWithoutVector) : readDocument(run));
-    const chunkCount = run.isResumed ? run.document.chunk_count : chunks.length;
+    const chunks = run.stored ?? (await readDocument(run));
+    const chunkCount = run.stored ? run.document.chunk_count : chunks.length;
     return { chunkCount, embeddedCount: chunks.length && (await embedChunks(run, chunks, chunkCount)) };
   } catch (error) {
-    if (error instanceof EmbeddingUnavailableError) throw error; // told already, and what was embedded stays
+    // These are told already, and what was embedded stays.
+    if (error instanceof EmbeddingUnavailableError || error instanceof TextRefusal) throw error;
     run.progress.failed(error);
-    if (run.isResumed) throw error;
+    if (run.isKept) throw error;
     await writeBehindGate(() => markProcessed(id, 'error'));
     await removeChunks([id]);
     throw error;
@@ -55,7 +67,8 @@ export async function runDocument(id: string, window: AskingWindow): Promise<Doc
 }
 
 /** Whatever fails here leaves the document what it has. */
-function begin(id: string, file: Stats | undefined, progress: Progress): DocumentRun {
+function begin(id: string, file: Stats | undefined, { window, patience, isAnew = false }: Order): DocumentRun {
+  const progress = progressOf(window, id);
   const document = getWatchedDocument(id);
   if (!document || isLeaving(id)) throw new Error(MISSING);
   if (!document.file_path) throw new Error('文档文件路径为空');
@@ -66,29 +79,36 @@ function begin(id: string, file: Stats | undefined, progress: Progress): Documen
     progress.unavailable(error);
     throw error;
   }
-  const run = { document, config, progress };
-  if (lacksOnlyVectors(document, file, config)) return { ...run, isResumed: true };
+  const run = { document, file, config, progress, patience, isKept: true };
+  const { total, embedded } = getChunkCountByKnowledgeBaseId(id);
+  const isWhole = total > 0 && total === document.chunk_count;
+  if (isWhole && (isAnew ? !file : embedded < total && mayStay(document, file, config))) {
+    return { ...run, stored: listChunks(id, { withVector: isAnew }) };
+  }
   if (!file && document.status !== 'pending') {
     const error = new Error(`找不到文件 ${document.file_path}`); // its drive may come back
     progress.failed(error);
     throw error;
   }
-  markProcessing(id);
-  if (file) noteFile(id, file);
+  if (!embedded || !hasCurrentVectors(id, config)) startOver(run);
   progress.chunking();
-  return { ...run, isResumed: false };
+  return run;
 }
 
 /**
- * Whether all of its text is stored and may stay. One that is searchable already keeps what it has: a changed file is
+ * Whether a run may add to the stored text. A document that is searchable already keeps what it has: a changed file is
  * for the next sync, and a changed model for making all vectors anew.
  */
-function lacksOnlyVectors(document: WatchedDocument, file: Stats | undefined, config: EmbeddingConfig): boolean {
-  const { id, status, chunk_count } = document;
-  const { total, embedded } = getChunkCountByKnowledgeBaseId(id);
-  if (total !== chunk_count || embedded === total) return false;
-  if (status === 'error') return hasCurrentVectors(id, config) && !(file && hasChanged(document, file));
-  return status === 'ready';
+function mayStay(document: WatchedDocument, file: Stats | undefined, config: EmbeddingConfig): boolean {
+  if (document.status !== 'error') return document.status === 'ready';
+  return hasCurrentVectors(document.id, config) && !(file && hasChanged(document, file));
+}
+
+/** From here on the document has only what this run gives it. Its old chunks are to be removed next. */
+function startOver(run: DocumentRun): void {
+  run.isKept = false;
+  markProcessing(run.document.id);
+  if (run.file) noteFile(run.document.id, run.file);
 }
 
 /** The document may be reset or deleted whenever its run waits. */
@@ -103,60 +123,88 @@ function end(run: DocumentRun, status: DocumentStatus, chunkCount: number): Prom
   return whileRunning(run, (id) => markProcessed(id, status, chunkCount));
 }
 
+/** Ends what a document was kept with. */
+async function replaceOld(run: DocumentRun): Promise<void> {
+  if (!run.isKept || run.stored) return;
+  await whileRunning(run, () => startOver(run));
+  await removeChunks([run.document.id]);
+}
+
 /** Ends the run of a document that gives no chunks. */
 async function readDocument(run: DocumentRun): Promise<TextChunk[]> {
   const { id, file_path, name } = run.document;
-  await removeChunks([id]);
-  const read = await chunkFile(file_path);
-  if (read.chunks) {
-    if (!read.chunks.length) await end(run, 'ready', 0);
-    return read.chunks;
-  }
-  if (read.errorCode !== 'NO_EXTRACTABLE_TEXT') throw new Error(read.error);
-  await end(run, 'unvectorizable', 0);
-  run.progress.skipped(name);
+  if (!run.isKept) await removeChunks([id]);
+  const { chunks, error, errorCode } = await chunkFile(file_path);
+  if (chunks?.length) return chunks;
+  const isScan = errorCode === 'NO_EXTRACTABLE_TEXT';
+  if (chunks || isScan || errorCode === 'UNSUPPORTED_FORMAT') await replaceOld(run); // else it may be in use just now
+  if (!chunks && !isScan) throw new Error(error);
+  await end(run, isScan ? 'unvectorizable' : 'ready', 0);
+  if (isScan) run.progress.skipped(name);
   return [];
 }
 
-/** Answers how many of all chunks have a vector now. A batch that fails goes without, and is still found by its words. */
+/** Answers how many of all chunks have a vector now. The others are still found by their words. */
 async function embedChunks(run: DocumentRun, chunks: ChunkInput[], total: number): Promise<number> {
-  const { document, config, progress, isResumed } = run;
+  const { document, progress } = run;
   const before = total - chunks.length;
   let current = before;
   let embedded = before;
-  let lastFailure: unknown;
+  const unstored: ChunkInput[] = [];
+  let failure: Error | undefined;
   progress.embedding({ current, total });
   for await (const batch of inBatches(chunks, BATCH_SIZE)) {
+    const tried = await embed(run, batch, { current, total });
     current += batch.length;
-    let stored = batch;
-    try {
-      stored = await withVectors(batch, config);
-      embedded += batch.length;
-    } catch (error) {
-      lastFailure = error;
-      progress.batchFailed(error, { current, total });
+    embedded += tried.chunks.filter(({ vector }) => vector).length;
+    unstored.push(...tried.chunks);
+    if (tried.failure) {
+      failure = tried.failure;
+      progress.batchFailed(failure, { current, total });
     }
-    await whileRunning(run, (id) => insertChunks(id, stored));
-    if (lastFailure instanceof EmbeddingUnavailableError) {
-      for await (const rest of inBatches(chunks.slice(current - before)))
-        await whileRunning(run, (id) => insertChunks(id, rest));
-      await end(run, isResumed ? document.status : 'error', total);
-      progress.unavailable(lastFailure, { current: embedded, total });
-      throw lastFailure;
-    }
+    if (refusesAll(failure)) break;
+    if (embedded > before) await store(run, unstored.splice(0));
     progress.embedding({ current, total });
   }
-  if (embedded === before) throw lastFailure; // it is no better than it was
-  await end(run, 'ready', total);
+  const isBetter = embedded > before;
+  const isUnavailable = failure instanceof EmbeddingUnavailableError;
+  const isRefused = failure instanceof TextRefusal;
+  // Where there was nothing before, even mere text is kept: for the next run, or because there will be no more.
+  if (isBetter || (!run.isKept && (isUnavailable || isRefused))) {
+    await store(run, [...unstored, ...chunks.slice(current - before)]);
+    const status = run.stored ? document.status : 'error';
+    await end(run, isUnavailable ? status : 'ready', total);
+  }
+  const count = { current: embedded, total };
+  if (isUnavailable) progress.unavailable(failure, count);
+  if (isRefused) progress.refused(failure, count);
+  if (isUnavailable || isRefused || !isBetter) throw failure;
   progress.done(total, embedded);
   return embedded;
 }
 
-async function withVectors(chunks: ChunkInput[], config: EmbeddingConfig): Promise<ChunkInput[]> {
+/** Whether it is the login, the bill, the key or the address that the service refuses */
+function refusesAll(failure?: Error): boolean {
+  if (failure instanceof EmbeddingRefusal) return failure.status < 429;
+  return failure instanceof EmbeddingUnavailableError;
+}
+
+async function store(run: DocumentRun, chunks: ChunkInput[]): Promise<void> {
+  await replaceOld(run);
+  for await (const batch of inBatches(chunks)) await whileRunning(run, (id) => insertChunks(id, batch));
+}
+
+/** Gives the chunks their vectors, where they get one. */
+async function embed({ config, patience, progress }: DocumentRun, chunks: ChunkInput[], count: Count) {
   const texts = chunks.map(({ content }) => content);
-  const { embeddings, meta } = await embedBatch(texts, config, { pausesMs: PAUSES_MS });
-  return embeddings.map(({ embedding, tokenCount }, index) => {
-    const chunk = chunks[index] as ChunkInput;
+  const patiently = patience(() => progress.waiting(count));
+  const { outcomes, meta } = await embedEach(texts, config, { patiently });
+  const tried = chunks.map((chunk, index): ChunkInput => {
+    const outcome = outcomes[index] as Outcome;
+    if (outcome instanceof Error) return chunk;
+    const { embedding, tokenCount } = outcome;
     return { ...chunk, tokenCount: tokenCount || chunk.tokenCount, vector: { embedding, ...meta } };
   });
+  // What ends a batch comes after the texts that were refused for themselves.
+  return { chunks: tried, failure: outcomes.findLast((outcome) => outcome instanceof Error) };
 }

@@ -4,11 +4,9 @@ import { readFile } from 'node:fs/promises';
 import type { DocumentParseResult } from '#common/documents';
 import { messageOf } from '#common/errors';
 import { extensionOf } from '#common/paths';
-import { decodeText } from '#common/textEncoding';
+import { decodeText, isBinary } from '#common/textEncoding';
 import { isBinaryExtension, parseDocumentFile } from '../documentReader';
 import { chunkText, type TextChunk } from './chunking';
-
-const TEXT_EXTENSIONS = ['txt', 'md', 'csv', 'json'];
 
 /** Holds the chunks, or why there are none. */
 export type ChunkedFile = { chunks?: TextChunk[] } & Pick<DocumentParseResult, 'error' | 'errorCode'>;
@@ -20,9 +18,10 @@ export async function readChunks(path: string): Promise<ChunkedFile> {
     return ok ? { chunks: chunkText(text) } : { error: error || `文档解析失败: ${ext}`, errorCode };
   }
   try {
-    return { chunks: chunkText(decodeText(await readFile(path))) };
+    const bytes = await readFile(path);
+    if (isBinary(bytes)) return { error: `Unsupported file format: ${ext}`, errorCode: 'UNSUPPORTED_FORMAT' };
+    return { chunks: chunkText(decodeText(bytes)) };
   } catch (error) {
-    const isText = TEXT_EXTENSIONS.includes(ext);
-    return { error: isText ? messageOf(error) : `Unsupported file format: ${ext}` };
+    return { error: messageOf(error) };
   }
 }

@@ -111,6 +111,43 @@ test.each([
   expect(vectorize.checkModelMismatch().reason).toBe('consistent');
 });
 
+test('a text that the service refuses costs no more than its own vector', async () => {
+  const isRefused = () =>
+    service
+      .inputs()
+      .at(-1)
+      ?.some((text) => text.includes('坏'));
+  service.answer = () => (isRefused() ? { status: 400, body: 'bad content' } : undefined);
+  add('a.txt', `坏\n\n${textOf(25)}`);
+  add('b.txt', '坏');
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 2 });
+  expect(events().at(-1)?.message).toBe(
+    '已向量化 0/1 个分块，有文本被向量服务拒绝: Embedding API 请求失败 (400): "bad content"',
+  );
+  expect([states(), vectorize.stats()]).toMatchObject([['ready 25', 'ready 1'], [{ embedded_chunks: 24 }]]);
+  service.requests = [];
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 2 });
+  expect(service.inputs()).toEqual([[expect.stringMatching(/^坏/)], ['test'], ['坏'], ['test']]);
+  expect(states()).toEqual(['ready 25', 'ready 1']);
+});
+
+test('vectors that would do stay until the first new ones are there', async () => {
+  for (const name of ['a.txt', 'b.txt']) add(name, textOf(25));
+  await vectorize.all(window);
+  writeFileSync(join(folder, 'a.txt'), textOf(45));
+  const [firstRequest, during]: [number, string[]] = [service.requests.length + 1, []];
+  service.answer = (request) => {
+    during.push(...states());
+    return request - firstRequest < 4 ? undefined : { status: 500 }; // a probe, and the three batches of one document
+  };
+  expect(await vectorize.resetCategory(window, category)).toEqual({ processed: 1, failed: 1 });
+  expect(during.slice(0, 6)).toEqual(['ready 25', 'ready 25', 'ready 25', 'ready 25', 'processing 25', 'ready 25']);
+  expect([states(), countChunkRows()]).toEqual([
+    ['ready 45', 'ready 25'],
+    [70, 70],
+  ]);
+});
+
 test('a document whose file cannot be found gets new vectors for its stored text', async () => {
   for (const name of ['a.md', 'b.md']) add(name, name);
   await vectorize.all(window);
@@ -128,9 +165,10 @@ test('a document whose file cannot be found gets new vectors for its stored text
 });
 
 test('a document that got no vector at all fails', async () => {
-  add('a.txt', '文字');
+  add('a.txt', textOf(300));
   service.answer = () => ({ status: 401 });
   expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  expect(service.requests).toHaveLength(1); // the key will not get better
   expect(events().at(-1)?.message).toBe('向量化失败: Embedding API 请求失败 (401): {}');
   expect([states(), countChunkRows()]).toEqual([['error 0'], [0, 0]]);
 });
@@ -145,9 +183,13 @@ test('every kind of file ends in its own way, and none holds up the others', asy
   add('gbk.csv', Buffer.from('d6d0cec42c31', 'hex'));
   add('utf16.txt', Buffer.from('\uFEFF记事本', 'utf16le'));
   add('long.md', textOf(300));
+  add('slides.pptx', 'PK\x03\x04\x14\0');
   add('blank.txt', ' \n');
-  expect(await vectorize.all(window)).toEqual({ processed: 6, failed: 2 });
-  expect(states().join(', ')).toBe('ready 1, unvectorizable 0, error 0, error 0, ready 1, ready 1, ready 300, ready 0');
+  expect(await vectorize.all(window)).toEqual({ processed: 6, failed: 3 });
+  expect(states().join(', ')).toBe(
+    'ready 1, unvectorizable 0, error 0, error 0, ready 1, ready 1, ready 300, error 0, ready 0',
+  );
+  expect(events().map(({ message }) => message)).toContain('向量化失败: Unsupported file format: pptx');
   expect(service.inputs().slice(0, 3)).toEqual([[expect.stringContaining('工作计划')], ['中文,1'], ['记事本']]);
   expect(steps()).toContain('skipped 0/0 NO_EXTRACTABLE_TEXT');
   expect(steps().at(-1)).toBe('chunking 0/0');
@@ -239,6 +281,16 @@ test('a run ends with its login, and so does one that waits behind it: the next 
   expect(await running).toEqual({ processed: 0, failed: 1 });
   expect(service.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer first']);
   expect(states()).toEqual(['error 45', 'pending 0']);
+});
+
+test('a run that waits for its service ends with its login at once', async () => {
+  setSetting('vector_source', 'cloud');
+  setCloudToken('first');
+  add('a.md', 'a');
+  service.answer = () => ({ status: 429, retryAfter: '60' });
+  window.onPush('vectorize:progress', ({ message }) => message.includes('稍后自动重试') && setCloudToken(null));
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  expect(service.requests).toHaveLength(1);
 });
 
 test('old vectors stay when the login ends before they are made anew', async () => {

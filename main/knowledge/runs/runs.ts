@@ -3,37 +3,38 @@ import { setImmediate } from 'node:timers/promises';
 import type { AskingWindow } from '#common/protocol/operations';
 import { oneAtATime } from '#common/queues';
 import type { DocumentVectorizeResult, VectorizeRunResult } from '#common/records/knowledge';
-import { getCloudToken, isOfCurrentLogin } from '#main/cloud/cloudLogin';
+import { loginSignal } from '#main/cloud/cloudLogin';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
-import { EmbeddingUnavailableError, embedBatch, getEmbeddingConfig } from '../embedding';
+import { type EmbeddingConfig, EmbeddingUnavailableError, embedBatch, getEmbeddingConfig } from '../embedding';
 import { removeVectors } from '../library/chunks';
 import { getKnowledgeBase, listDocumentIds, type Scope } from '../library/documents';
 import { FILES_AT_ONCE, statsOf } from '../library/folders';
 import { resetDocuments } from '../library/removal';
-import { listIncomplete } from '../statistics';
-import { PAUSES_MS, runDocument } from './documentRun';
+import { hasCurrentVectors, listIncomplete } from '../statistics';
+import { runDocument } from './documentRun';
+import { createPatience, type Patience } from './patience';
 import { progressOf } from './progress';
 
 interface Run {
   window: AskingWindow;
   /** A run ends with the login that ordered it. The documents that it has not begun wait for the next one. */
-  hasLoginEnded(): boolean;
+  login: AbortSignal;
+  patience: Patience;
 }
 
 const inLine = oneAtATime();
 
 function queueRun<Result>(window: AskingWindow, work: (run: Run) => Promise<Result>): Promise<Result> {
-  const orderedWith = getCloudToken();
-  const hasLoginEnded = () => orderedWith !== null && !isOfCurrentLogin(orderedWith);
+  const login = loginSignal();
   return inLine(() => {
-    if (hasLoginEnded()) throw new Error('Cloud login required');
-    return work({ window, hasLoginEnded });
+    if (login.aborted) throw new Error('Cloud login required');
+    return work({ window, login, patience: createPatience(login) });
   });
 }
 
 export function vectorizeDocument(window: AskingWindow, id: string): Promise<DocumentVectorizeResult> {
-  return queueRun(window, () => runDocument(id, window));
+  return queueRun(window, (run) => runDocument(id, run));
 }
 
 export const vectorizeCategory = (window: AskingWindow, categoryId: string) => runWaiting(window, { categoryId });
@@ -59,18 +60,29 @@ function runAnew(
   return queueRun(window, async (run) => {
     const ids = await writeBehindGate(() => listDocumentIds(scope));
     const { present, absent } = await splitByFile(ids);
+    let config: EmbeddingConfig;
     try {
-      // The old vectors were paid for: they go only when the service has shown that it makes new ones.
-      if (ids.length) await embedBatch(['test'], await writeBehindGate(getEmbeddingConfig), { pausesMs: PAUSES_MS });
+      // Old vectors were paid for: they go only when the service has shown that it makes new ones.
+      config = await writeBehindGate(getEmbeddingConfig);
+      const patiently = run.patience(() => progressOf(window, ids[0] ?? '').waiting());
+      if (ids.length) await embedBatch(['test'], config, { patiently });
     } catch (error) {
       const failed = stopsWithoutService ? ids.slice(0, 1) : ids;
       for (const id of failed) progressOf(window, id).unavailable(error);
       return { processed: 0, failed: failed.length };
     }
-    if (run.hasLoginEnded()) return { processed: 0, failed: 0 };
-    await resetDocuments(present);
-    for await (const [id = ''] of inBatches(absent, 1)) await writeBehindGate(() => removeVectors(id));
-    return runEach([...present, ...absent], run, stopsWithoutService); // the page goes on showing what came last
+    if (run.login.aborted) return { processed: 0, failed: 0 };
+    const isOutdated = (id: string) => !hasCurrentVectors(id, config);
+    const outdated: string[] = [];
+    for await (const batch of inBatches(present)) {
+      outdated.push(...(await writeBehindGate(() => batch.filter(isOutdated))));
+    }
+    await resetDocuments(outdated);
+    for await (const [id = ''] of inBatches(absent, 1)) {
+      await writeBehindGate(() => isOutdated(id) && removeVectors(id));
+    }
+    // The page goes on showing what came last.
+    return runEach([...present, ...absent], { ...run, isAnew: true }, stopsWithoutService);
   });
 }
 
@@ -85,12 +97,12 @@ async function splitByFile(ids: string[]): Promise<{ present: string[]; absent: 
   return { present, absent };
 }
 
-async function runEach(ids: string[], { window, hasLoginEnded }: Run, stopsWithoutService = false) {
+async function runEach(ids: string[], run: Run & { isAnew?: boolean }, stopsWithoutService = false) {
   const result: VectorizeRunResult = { processed: 0, failed: 0 };
   for (const id of ids) {
-    if (hasLoginEnded()) break;
+    if (run.login.aborted) break;
     try {
-      await runDocument(id, window);
+      await runDocument(id, run);
       result.processed++;
     } catch (error) {
       result.failed++;
