@@ -11,8 +11,8 @@ export class LLMHttpError extends LLMAnswerError {
   constructor(
     readonly status: number,
     body: string,
-    /** As the header names it: seconds or a date. */
-    readonly retryAfter: string | null = null,
+    /** How long the service asks to wait; nothing where it doesn't say. */
+    readonly pauseMs?: number,
   ) {
     super(`LLM API error ${status}: ${body}`);
   }

@@ -1,7 +1,7 @@
 // One question to a chat model, from the first byte sent to the last one read.
 import { setTimeout as wait } from 'node:timers/promises';
 import { AbortedError, isAbortedError, throwIfAborted } from '#main/core/abort';
-import { describeFetchError, HEAD_LIMIT_MS, type RequestOptions, sendRequest } from '#main/core/http';
+import { describeFetchError, HEAD_LIMIT_MS, pauseAskedFor, type RequestOptions, sendRequest } from '#main/core/http';
 import { type ModelAnswer, StreamedAnswer } from './llmAnswer';
 import { isBrokenConnection, isLateHead, isTransient, LLMHttpError, SilentStreamError } from './llmErrors';
 
@@ -50,7 +50,7 @@ export async function askService(
     } catch (error) {
       if (signal?.aborted || isAbortedError(error)) throw new AbortedError();
       if (error instanceof LLMHttpError && error.status === 429) {
-        pauseMs = pauseOf(error) ?? limits.busyMs;
+        pauseMs = error.pauseMs ?? limits.busyMs;
         if (refusals++ === MAX_RETRIES || pauseMs > LONGEST_BUSY_MS) throw error;
       } else {
         const isInterrupted = isBrokenConnection(error) || isTransient(error);
@@ -72,14 +72,6 @@ function isWorthRepeating(error: unknown, { repeatsAfterSilence }: LlmLimits): b
   return error instanceof LLMHttpError && OVERLOADED.includes(error.status);
 }
 
-/** How long a 429 asks to wait; nothing where it doesn't say. */
-function pauseOf({ retryAfter }: LLMHttpError): number | undefined {
-  if (!retryAfter) return undefined;
-  const pauseMs = Number(retryAfter) * 1000;
-  const untilMs = Date.parse(retryAfter) - Date.now();
-  return [pauseMs, untilMs].find((ms) => ms >= 0);
-}
-
 async function exchange(
   url: string,
   options: RequestOptions,
@@ -93,7 +85,8 @@ async function exchange(
     const response = await sendRequest(url, { ...options, signal, headTimeoutMs: headMs });
     timer = setTimeout(() => silence.abort(new SilentStreamError(silenceMs, true)), silenceMs);
     if (!response.ok) {
-      throw new LLMHttpError(response.status, await response.text(), response.headers.get('retry-after'));
+      const pauseMs = pauseAskedFor(response.headers.get('retry-after'));
+      throw new LLMHttpError(response.status, await response.text(), pauseMs);
     }
     if (!response.body) throw new Error('No response body');
     for await (const chunk of response.body) {
