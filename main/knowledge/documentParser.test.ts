@@ -46,6 +46,37 @@ test('a workbook shows its sheets, however many rows it claims to have', async (
   expect(await parseDocumentFromBuffer(empty, 'xlsx')).toMatchObject({ ok: false, errorCode: 'NO_EXTRACTABLE_TEXT' });
 });
 
+test('numbers of a workbook read as Excel shows them', async () => {
+  const cells: [shown: string, value: number, format?: string][] = [
+    ['1234.6万', 12345678, '0\\.0,"万"'],
+    ['-1234.6万', -12345678, '0!.0,万'],
+    ['12.35亿', 1234567890, '[>=100000000]0\\.00,,"亿";[>=10000]0\\.0,"万";0'],
+    ['202610111234567', 202610111234567],
+    ['5.00', 5, '[$-804]0.00'],
+    ['¥5.00', 5, '[$¥-804]0.00'],
+    ['4.68元/斤', 4.675, '0.00元"/斤"'],
+    ['3个', 3, 'General"个"'],
+    ['2026/10/11', 46306, 'm/d/yy'],
+    ['2026年10月11日', 46306, 'yyyy年m月d日'],
+    ['2026年10月11日', 46306, '[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy'],
+    ['2026.10.11', 46306, 'YYYY.MM.DD'],
+    ['Sunday 下午6:00:00.5', 46306.750005787, 'aaaa 上午/下午h:mm:ss.0'],
+  ];
+  const sheet = utils.aoa_to_sheet(cells.map(([, value]) => [value]));
+  for (const [row, [, , format]] of cells.entries()) sheet[`A${row + 1}`].z = format;
+  const bytes = write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'buffer', bookType: 'xlsx' });
+  expect((await parseDocumentFromBuffer(bytes, 'xlsx')).text.split('\n').slice(1)).toEqual(
+    cells.map(([shown]) => shown),
+  );
+
+  // Chinese programs name this date format by number alone
+  const byNumber = Buffer.from(
+    bytes.toString('latin1').replace('numFmtId="14" fontId', 'numFmtId="31" fontId'),
+    'latin1',
+  );
+  expect((await parseDocumentFromBuffer(byNumber, 'xlsx')).text).toContain('\n2026/10/11\n');
+});
+
 test('any other file is plain text, cut where it gets too long', async () => {
   expect(await readFileSmart(file('empty.TXT', ''))).toEqual({
     ok: true,
