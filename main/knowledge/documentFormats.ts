@@ -28,7 +28,12 @@ export const documentFormats: Record<string, DocumentFormat> = {
     imageWarning:
       '该 PDF 可能包含图片、扫描页、截图、盖章或照片；当前仅提取可读文字，图片内容不会进入会话上下文，也不会被向量化。',
   },
-  docx: { parser: 'docx', extract: extractDocx, imageNames: /word\/media\//g, imageWarning: WORD_WARNING },
+  docx: {
+    parser: 'docx',
+    extract: async (bytes) => (await import('./wordText')).extractWord(bytes),
+    imageNames: /word\/media\//g,
+    imageWarning: WORD_WARNING,
+  },
   doc: { parser: 'doc', extract: extractDoc, imageWarning: WORD_WARNING },
   xlsx: spreadsheet,
   xls: spreadsheet,
@@ -59,11 +64,6 @@ function getPdfParseOptions() {
   } catch {
     return {};
   }
-}
-
-async function extractDocx(buffer: Buffer): Promise<string> {
-  const { default: mammoth } = await import('mammoth');
-  return (await mammoth.extractRawText({ buffer })).value;
 }
 
 async function extractDoc(bytes: Buffer): Promise<string> {

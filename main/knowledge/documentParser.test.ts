@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { utils, write } from '@e965/xlsx';
+import JSZip from 'jszip';
 import { afterAll, expect, test } from 'vitest';
 import { documentOperations, parseDocument, parseDocumentFromBuffer, readFileSmart } from './documentParser';
 
@@ -75,6 +76,28 @@ test('numbers of a workbook read as Excel shows them', async () => {
     'latin1',
   );
   expect((await parseDocumentFromBuffer(byNumber, 'xlsx')).text).toContain('\n2026/10/11\n');
+});
+
+test('a Word file keeps its powers, formulas and line breaks', async () => {
+  const run = (text: string, isRaised = false) =>
+    `<w:r><w:rPr>${isRaised ? '<w:vertAlign w:val="superscript"/>' : '<w:b/>'}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const fraction = (above: string, below: string) =>
+    `<m:f><m:fPr><m:ctrlPr/></m:fPr><m:num>${above}</m:num><m:den>${below}</m:den></m:f>`;
+  const symbol = (text: string) => `<m:r><w:rPr><w:i/></w:rPr><m:t>${text}</m:t></m:r>`;
+  const square = `<m:sSup><m:e>${symbol('v')}</m:e><m:sup>${symbol('2')}</m:sup></m:sSup>`;
+  const paragraphs = [
+    `${run('10')}${run('-', true)}<w:proofErr w:type="x"/>${run('3', true)}${run(' 米')}`,
+    // the paragraph's own mark is raised as well
+    `<w:pPr><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:pPr>${run('据统计')}${run('[1]', true)}${run('共 5。')}${run('1', true)}`,
+    `${run('100')}<w:r><w:br/></w:r>${run('200')}`,
+    `<m:oMath>${symbol('a=')}${fraction(square, symbol('r'))}</m:oMath>`,
+    `<m:oMathPara><m:oMath>${symbol('b')}<m:r><w:br/></m:r></m:oMath><m:oMath><m:rad><m:deg/><m:e>${fraction(symbol('L'), symbol('g'))}</m:e></m:rad></m:oMath></m:oMathPara>`,
+  ];
+  const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
+    xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><w:body>${paragraphs.map((each) => `<w:p>${each}</w:p>`).join('')}</w:body></w:document>`;
+  const bytes = await new JSZip().file('word/document.xml', document).generateAsync({ type: 'nodebuffer' });
+  const { text } = await parseDocumentFromBuffer(bytes, 'docx');
+  expect(text.trim().split('\n\n')).toEqual(['10^-3 米', '据统计[1]共 5。1', '100\n200', 'a=v^2/r', 'b\n√(L/g)']);
 });
 
 test('any other file is plain text, cut where it gets too long', async () => {
