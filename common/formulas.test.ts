@@ -31,6 +31,6 @@ test('writes the formula of a web page', () => {
 });
 
 test('of raised text only what can be reckoned is a power', () => {
-  const raised = ['6', '-3', 'n', 'n+1', '2n', '[1]', 'th', '2+', '®', '1,2', '注'];
-  expect(raised.map(writeRaised)).toEqual(['^6', '^-3', '^n', '^(n+1)', '^(2n)', '[1]', 'th', '2+', '®', '1,2', '注']);
+  const raised = ['6 ', '-3', 'n', 'n+1', '2n', '[1]', 'th', '2+', '®', '1,2', '注'];
+  expect(raised.map(writeRaised)).toEqual(['^6 ', '^-3', '^n', '^(n+1)', '^(2n)', '[1]', 'th', '2+', '®', '1,2', '注']);
 });

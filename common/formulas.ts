@@ -1,7 +1,7 @@
 // Formulas and powers in one line, as people type them: 10^6, v^2/r, √(L/g).
 
 /** In brackets, unless it is one number or sign, or in brackets already. */
-const bracket = (text: string) => (/^[-−]?(?:[\d.]+|.|\([^()]*\))$/u.test(text) ? text : `(${text})`);
+const bracket = (text: string) => (/^[-−–]?(?:[\d.]+|.|\([^()]*\))$/u.test(text) ? text : `(${text})`);
 
 /** In brackets when it is a sum or the like: a product needs none before the sign that follows. */
 function bracketSum(text: string): string {
@@ -9,20 +9,21 @@ function bracketSum(text: string): string {
   return isSum ? bracket(text) : text;
 }
 
-/** A prime, a degree or an arrow above a letter is no exponent. */
-const raise = (text: string) => (/[\p{L}\d]/u.test(text) ? `^${bracket(text)}` : text);
+/** Primes, degrees and accents are no exponents. */
+const raise = (text: string) => (/^[′″'*°∘^~˜¯‾→˙¨]*$/.test(text) ? text : `^${bracket(text)}`);
 const lower = (text: string) => text && `_${bracket(text)}`;
 
 /** Raised text within a line. Numbers, letters and what is reckoned from them are powers; "[1]", "th" and "2+" are not. */
 export function writeRaised(text: string): string {
-  const isPower = /^[-+−]?[\da-zα-ω.]+(?:[-+−×·*/][\da-zα-ω.]+)*$/i.test(text) && !/^[a-z]{2,}$/i.test(text);
-  return isPower ? raise(text) : text;
+  const power = text.trimEnd(); // a blank behind it is often raised, too
+  const isPower = /^[-+−–]?[\da-zα-ω.]+(?:[-+−–×·*/][\da-zα-ω.]+)*$/i.test(power) && !/^[a-z]{2,}$/i.test(power);
+  return isPower ? raise(power) + text.slice(power.length) : text;
 }
 
 /** Parts in a row. A blank ends a fraction or an exponent, or the next part would belong to it. */
 const join = (parts: string[]) =>
   parts.reduce((row, part) => {
-    const wouldBelong = /[/^_][^-+−=\s]+$/.test(row) && /^[\p{L}\d(√]/u.test(part);
+    const wouldBelong = /[/^_][^-+−±=×·*/\s]+$/.test(row) && /^[\p{L}\d(√]/u.test(part);
     return row + (wouldBelong ? ' ' : '') + part;
   }, '');
 
@@ -56,6 +57,7 @@ const WRITERS = new Map<string, Writer>(
     mr: row,
     m: rows,
     eqArr: rows,
+    br: () => '\n',
 
     mfrac: fraction,
     msup: raised,
@@ -73,7 +75,7 @@ const WRITERS = new Map<string, Writer>(
   }),
 );
 
-const TAG_OR_TEXT = /<(\/?)(?:\w+:)?([\w-]+)([^>]*?)(\/?)>|[^<]+/g;
+const TAG_OR_TEXT = /<(\/?)(?:\w+:)?([\w-]+)([^<>]*?)(\/?)>|[^<]+/g;
 
 /** A formula in the markup of Word or of a web page as one line, in which character references stay as they are. */
 export function writeFormula(markup: string): string {
@@ -88,10 +90,13 @@ function writeElement(name: string, rest: Iterator<RegExpMatchArray>, ownersSign
   for (let next = rest.next(); !next.done; next = rest.next()) {
     const [text, isEnd, child, attributes = '', isEmpty] = next.value;
     if (isEnd) break;
-    const written = child && !isEmpty ? writeElement(child, rest, signs) : '';
-    if (isProperties && child) signs[child] = /val="([^"]*)"/.exec(attributes)?.[1] ?? '';
-    else if (child && !child.endsWith('Pr')) parts.push(written);
-    else if (text.trim() && !child) parts.push(text);
+    if (!child) {
+      if (text.trim()) parts.push(text);
+      continue;
+    }
+    const written = writeElement(child, isEmpty ? [].values() : rest, signs);
+    if (isProperties) signs[child] = /val="([^"]*)"/.exec(attributes)?.[1] ?? '';
+    else if (!child.endsWith('Pr')) parts.push(written);
   }
   return (WRITERS.get(name) ?? join)(parts, signs);
 }

@@ -37,6 +37,8 @@ function docx(body: string, styles = '') {
   });
 }
 
+const superscript = '<rPr><vertAlign val="superscript"/></rPr>';
+
 test('an imported Word file gives headings, lists, tables and pictures', async () => {
   writeFiles({ 'in/年度 报告.docx': fixture('report.docx'), 'deck/README.md': '' });
   const { stdout } = await run('project_manager', ['import-sources', 'deck', 'in/年度 报告.docx']);
@@ -83,12 +85,27 @@ test.each([
     text: '## 概况\n\n新\n\n框\n',
   },
   {
-    why: 'ODT',
+    why: 'Word with powers and formulas',
+    name: 'g.docx',
+    content: docx(
+      `<p><pPr>${superscript}</pPr><r><t>10</t></r><r>${superscript}<t>-</t></r><r>${superscript}<t>3</t></r><r><t>, 据</t></r><r>${superscript}<t>[1]</t></r></p>` +
+        '<p><oMath><f><fPr/><num><sSup><e><r><t>v</t></r></e><sup><r><t>2</t></r></sup></sSup></num><den><r><t>r</t></r></den></f></oMath></p>' +
+        '<p><oMath><rad><deg/><e><f><num>L</num><den>g</den></f></e></rad></oMath></p>',
+    ),
+    text: '10^-3, 据[1]\n\nv^2/r\n\n√(L/g)\n',
+  },
+  {
+    why: 'ODT with a power and a formula',
     name: 'b.odt',
     content: zip({
-      'content.xml': '<d><body><h outline-level="2">一</h><list><p>二<s/><span>三</span>四</p></list></body></d>',
+      'content.xml':
+        '<d><style name="T1"><text-properties text-position="super 58%"/></style>' +
+        '<body><h outline-level="2">一</h><list><p>二<s/>x<span style-name="T1">2</span>四</p></list>' +
+        '<p><frame><object href="./Object 1"/></frame></p></body></d>',
+      'Object 1/content.xml':
+        '<math><semantics><mfrac><mi>a</mi><mi>b</mi></mfrac><annotation>a over b</annotation></semantics></math>',
     }),
-    text: '## 一\n\n二 三四\n',
+    text: '## 一\n\n二 x^2四\n\na/b\n',
   },
   {
     why: 'EPUB in the order of its spine',
@@ -105,8 +122,11 @@ test.each([
   {
     why: 'HTML in GBK, without its scripts',
     name: 'd.HTM',
-    content: Buffer.from('<script>x()</script><li>\xd6\xd0\xce\xc4 &amp; <b>b</b><tr><td>1<td>2', 'latin1'),
-    text: '- 中文 & b\n\n1 | 2\n',
+    content: Buffer.from(
+      '<script>x()</script><li>\xd6\xd0\xce\xc4 &amp; <b>b</b><sup>2</sup><tr><td>1<td><math><mo>&minus;</mo><msqrt><mi>a</mi><mi>b</mi></msqrt></math>',
+      'latin1',
+    ),
+    text: '- 中文 & b^2\n\n1 | −√(ab)\n',
   },
   {
     why: 'a notebook with what its code printed',

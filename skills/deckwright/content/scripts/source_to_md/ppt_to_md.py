@@ -1,16 +1,26 @@
 """Writes a PowerPoint deck as Markdown: each slide's title, lists, tables, chart data, pictures and notes."""
+import re
 from zipfile import ZipFile
 
 from archives import attribute, main_part, outermost
 from conversion import Refusal, join_blocks, one_line, run, table
+from formulas import formula, mark_raised
 
 TITLES = ("title", "ctrTitle")
 FURNITURE = ("sldNum", "dt", "ftr", "hdr", "sldImg")
 
 
+def inline(element):
+    if element.tag == "t":
+        return element.text or ""
+    if element.tag == "oMath":
+        return formula(element)
+    text = (" " if element.tag in ("br", "p") else "") + "".join(map(inline, element))
+    return mark_raised(text) if re.match("[1-9]", attribute(element, "rPr", "baseline") or "") else text
+
+
 def words(element):
-    pieces = (node.text or "" if node.tag == "t" else " " for node in element.iter() if node.tag in ("t", "br", "p"))
-    return one_line("".join(pieces))
+    return one_line(inline(element))
 
 
 def role(shape):
