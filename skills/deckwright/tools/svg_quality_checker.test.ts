@@ -21,7 +21,8 @@ test('lets a page pass that obeys the rules', async () => {
     <!-- R&D --><text>Q&amp;A &#8212; <![CDATA[R&D]]></text><image href="data:image/png;base64,AA=="/><g fill-opacity=".5" style="opacity:.5"><use data-icon="chunk/home"/></g>
     <text font-family="Inter, 'Microsoft YaHei', sans-serif">${'a'.repeat(99)}</text><text>${'a'.repeat(80)}<tspan>${'a'.repeat(80)}</tspan></text>
     <text>Up <tspan>31%</tspan></text><text text-anchor="middle"><tspan fill="red">A</tspan> <tspan x="9" dy="20">B</tspan><tspan dy="1.5em">C</tspan></text>
-    <text style='fill:#333;font-family:"Inter", Arial' stroke-width="2" font-family="sans-serif">A</text>`);
+    <text style='fill:#333;font-family:"Inter", Arial' stroke-width="2" font-family="sans-serif">color: hsl()</text>
+    <g fill="url(#a)" stroke="rgb(9, 10%, 0)"><path fill="#0076A8" stroke="none"/><path fill="White"/></g>`);
   expect(await check(obedient, '--format', 'ppt169')).toEqual({ status: 0, found: [] });
 });
 
@@ -51,6 +52,12 @@ test.each([
     svg: '<g fill="RGBA (0,0,0,1)"/>',
     error: 'Detected forbidden rgba() color (use fill-opacity/stroke-opacity instead)',
   },
+  ...['fill="#FFFFFF1A"', 'stroke=" transparent"', 'style="fill:hsl(0, 50%, 50%)"', 'fill="rgb(0, 0, 0, .5)"'].map(
+    (colour) => ({
+      svg: `<g ${colour}/>`,
+      error: 'Detected forbidden color (use #RRGGBB, with fill-opacity/stroke-opacity or none for transparency)',
+    }),
+  ),
   { svg: '<g fill="red" opacity=".5"/>', error: 'Detected forbidden <g opacity>' },
   ...[
     '<text text-anchor="middle">Up <tspan>31%</tspan></text>',
