@@ -8,7 +8,7 @@ const page = (content: string, root = 'width="1280" height="720" viewBox="0 0 12
 
 /** Checks one page and answers the exit status and the lines of its report. */
 async function check(svg: string, ...args: string[]) {
-  writeFiles({ 'page.svg': svg, 'R&D.png': '' });
+  writeFiles({ 'page.svg': svg, 'R&D.png': Buffer.from('\x89PNG', 'latin1'), 'logo.svg': '<svg/>', 'scan.bmp': 'BM' });
   const { status, stdout } = await run('svg_quality_checker', ['page.svg', ...args]);
   const report = stdout.slice(stdout.indexOf('page.svg - '), stdout.indexOf('\n===='));
   return { status, found: report.split('\n').filter((line) => /^ {3}(?!viewBox:)/.test(line)) };
@@ -72,6 +72,10 @@ test.each([
     svg: '<image href="../images/a.png"/><image xlink:href="../images/a.png"/>',
     error: 'Image file not found: ../images/a.png',
   },
+  ...['logo.svg', 'scan.bmp'].map((name) => ({
+    svg: `<image href="${name}"/>`,
+    error: `Image can't be embedded: ${name} (copy an SVG's shapes into the page, or take a PNG or JPEG)`,
+  })),
   {
     svg: '\n<text>Q &\nA</text>\n<text>&lt;</text>',
     error: 'Not well-formed XML: line 2: a bare "&" must be written "&amp;"',
