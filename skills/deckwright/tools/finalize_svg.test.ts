@@ -173,6 +173,11 @@ test.each([
 <text x="5" y="26">D</text><text xml:space="preserve">A <tspan>B</tspan></text>`,
   },
   {
+    why: 'signs in a CDATA section as text',
+    drawn: '<text x="5" y="6"><![CDATA[a < b & <c> d]]> <tspan>e</tspan></text>',
+    finished: '<text x="5" y="6">a &lt; b &amp; &lt;c&gt; d&#160;<tspan>e</tspan></text>',
+  },
+  {
     why: 'texts without lines, and lines whose places are not in pixels, as they were',
     drawn: '<text x="5" y="6"><tspan dy="0">A</tspan></text><text y="6"><tspan x="5" dy="1em">A</tspan></text>',
   },
