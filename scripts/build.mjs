@@ -66,7 +66,7 @@ const targets = {
     },
   },
   skills: {
-    sources: ['skills'],
+    sources: ['skills', 'common'],
     async build() {
       const { buildSkills } = await import('../skills/build.mjs');
       await buildSkills(root);

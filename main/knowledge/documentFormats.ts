@@ -1,8 +1,6 @@
 // The binary document formats: how each gives its text, and what its pictures mean for it.
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import type { WorkBook, WorkSheet } from '@e965/xlsx';
-import { decodeText } from '#common/textEncoding';
 import { replaceRadicals } from './radicals';
 
 export interface DocumentFormat {
@@ -17,7 +15,7 @@ const WORD_WARNING = '该文档可能包含图片、截图或照片；当前仅�
 
 const spreadsheet: DocumentFormat = {
   parser: 'xlsx',
-  extract: extractSpreadsheet,
+  extract: async (bytes) => (await import('./spreadsheetText')).extractSpreadsheet(bytes),
   imageNames: /xl\/media\//g,
   imageWarning: '该表格可能包含图片；当前仅提取单元格文字，图片内容不会进入会话上下文，也不会被向量化。',
 };
@@ -30,7 +28,12 @@ export const documentFormats: Record<string, DocumentFormat> = {
     imageWarning:
       '该 PDF 可能包含图片、扫描页、截图、盖章或照片；当前仅提取可读文字，图片内容不会进入会话上下文，也不会被向量化。',
   },
-  docx: { parser: 'docx', extract: extractDocx, imageNames: /word\/media\//g, imageWarning: WORD_WARNING },
+  docx: {
+    parser: 'docx',
+    extract: async (bytes) => (await import('./wordText')).extractWord(bytes),
+    imageNames: /word\/media\//g,
+    imageWarning: WORD_WARNING,
+  },
   doc: { parser: 'doc', extract: extractDoc, imageWarning: WORD_WARNING },
   xlsx: spreadsheet,
   xls: spreadsheet,
@@ -63,52 +66,7 @@ function getPdfParseOptions() {
   }
 }
 
-async function extractDocx(buffer: Buffer): Promise<string> {
-  const { default: mammoth } = await import('mammoth');
-  return (await mammoth.extractRawText({ buffer })).value;
-}
-
 async function extractDoc(bytes: Buffer): Promise<string> {
   const { default: WordExtractor } = await import('word-extractor');
   return (await new WordExtractor().extract(bytes)).getBody();
-}
-
-/** An archive, a compound file, the oldest workbooks, or text in UTF-16 */
-const WORKBOOK_START = /^(?:504b|d0cf11e0|090[0248]|fffe)/;
-const TEXT_TEST_BYTES = 8192;
-
-/** Many programs export text or HTML under a workbook's name. The library would take any bytes for that, as Latin-1. */
-function exportedText(bytes: Buffer): string {
-  const isControl = (byte: number) => byte < 9 || (byte > 13 && byte < 26);
-  if (bytes.subarray(0, TEXT_TEST_BYTES).some(isControl)) throw new Error('不是有效的表格文件');
-  return decodeText(bytes);
-}
-
-async function extractSpreadsheet(bytes: Buffer): Promise<string> {
-  const xlsx = await import('@e965/xlsx');
-  const workbook: WorkBook = WORKBOOK_START.test(bytes.toString('hex', 0, 4))
-    ? xlsx.read(bytes, { type: 'buffer' })
-    : xlsx.read(exportedText(bytes), { type: 'string', raw: true });
-  const sheets = workbook.SheetNames.flatMap((name) => {
-    const sheet = workbook.Sheets[name];
-    return sheet ? [{ name, sheet, range: filledRange(sheet, xlsx.utils.decode_cell) }] : [];
-  });
-  if (sheets.every(({ range }) => !range)) return '';
-  return sheets
-    .map(({ name, sheet, range }) => {
-      const filled = range ? { ...sheet, '!ref': xlsx.utils.encode_range(range) } : undefined;
-      return `# ${name}\n${filled ? xlsx.utils.sheet_to_csv(filled, { blankrows: false, strip: true }) : ''}`;
-    })
-    .join('\n\n');
-}
-
-/** From the first cell to the last filled one: a sheet may claim a million empty rows. */
-function filledRange(sheet: WorkSheet, decode: (address: string) => { r: number; c: number }) {
-  let end: { r: number; c: number } | undefined;
-  for (const [address, cell] of Object.entries(sheet)) {
-    if (address.startsWith('!') || cell?.v === undefined || cell.v === '') continue;
-    const { r, c } = decode(address);
-    end = { r: Math.max(end?.r ?? 0, r), c: Math.max(end?.c ?? 0, c) };
-  }
-  return end && { s: { r: 0, c: 0 }, e: end };
 }

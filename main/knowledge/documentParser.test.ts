@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { utils, write } from '@e965/xlsx';
+import JSZip from 'jszip';
 import { afterAll, expect, test } from 'vitest';
 import { documentOperations, parseDocument, parseDocumentFromBuffer, readFileSmart } from './documentParser';
 
@@ -44,6 +45,59 @@ test('a workbook shows its sheets, however many rows it claims to have', async (
   expect(result).toMatchObject({ ok: true, text: '# A\na,b\nc\n\n# B\n1' });
   const empty = write({ SheetNames: ['A'], Sheets: { A: {} } }, { type: 'buffer', bookType: 'xlsx' });
   expect(await parseDocumentFromBuffer(empty, 'xlsx')).toMatchObject({ ok: false, errorCode: 'NO_EXTRACTABLE_TEXT' });
+});
+
+test('numbers of a workbook read as Excel shows them', async () => {
+  const cells: [shown: string, value: number, format?: string][] = [
+    ['1234.6万', 12345678, '0\\.0,"万"'],
+    ['-1234.6万', -12345678, '0!.0,万'],
+    ['12.35亿', 1234567890, '[>=100000000]0\\.00,,"亿";[>=10000]0\\.0,"万";0'],
+    ['202610111234567', 202610111234567],
+    ['5.00', 5, '[$-804]0.00'],
+    ['¥5.00', 5, '[$¥-804]0.00'],
+    ['4.68元/斤', 4.675, '0.00元"/斤"'],
+    ['3个', 3, 'General"个"'],
+    ['2026/10/11', 46306, 'm/d/yy'],
+    ['2026年10月11日', 46306, 'yyyy年m月d日'],
+    ['2026年10月11日', 46306, '[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy'],
+    ['2026.10.11', 46306, 'YYYY.MM.DD'],
+    ['Sunday 下午6:00:00.5', 46306.750005787, 'aaaa 上午/下午h:mm:ss.0'],
+  ];
+  const sheet = utils.aoa_to_sheet(cells.map(([, value]) => [value]));
+  for (const [row, [, , format]] of cells.entries()) sheet[`A${row + 1}`].z = format;
+  const bytes = write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'buffer', bookType: 'xlsx' });
+  expect((await parseDocumentFromBuffer(bytes, 'xlsx')).text.split('\n').slice(1)).toEqual(
+    cells.map(([shown]) => shown),
+  );
+
+  // Chinese programs name this date format by number alone
+  const byNumber = Buffer.from(
+    bytes.toString('latin1').replace('numFmtId="14" fontId', 'numFmtId="31" fontId'),
+    'latin1',
+  );
+  expect((await parseDocumentFromBuffer(byNumber, 'xlsx')).text).toContain('\n2026/10/11\n');
+});
+
+test('a Word file keeps its powers, formulas and line breaks', async () => {
+  const run = (text: string, isRaised = false) =>
+    `<w:r><w:rPr>${isRaised ? '<w:vertAlign w:val="superscript"/>' : '<w:b/>'}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const fraction = (above: string, below: string) =>
+    `<m:f><m:fPr><m:ctrlPr/></m:fPr><m:num>${above}</m:num><m:den>${below}</m:den></m:f>`;
+  const symbol = (text: string) => `<m:r><w:rPr><w:i/></w:rPr><m:t>${text}</m:t></m:r>`;
+  const square = `<m:sSup><m:e>${symbol('v')}</m:e><m:sup>${symbol('2')}</m:sup></m:sSup>`;
+  const paragraphs = [
+    `${run('10')}${run('-', true)}<w:proofErr w:type="x"/>${run('3', true)}${run(' 米')}`,
+    // the paragraph's own mark is raised as well
+    `<w:pPr><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:pPr>${run('据统计')}${run('[1]', true)}${run('共 5。')}${run('1', true)}`,
+    `${run('100')}<w:r><w:br/></w:r>${run('200')}`,
+    `<m:oMath>${symbol('a=')}${fraction(square, symbol('r'))}</m:oMath>`,
+    `<m:oMathPara><m:oMath>${symbol('b')}<m:r><w:br/></m:r></m:oMath><m:oMath><m:rad><m:deg/><m:e>${fraction(symbol('L'), symbol('g'))}</m:e></m:rad></m:oMath></m:oMathPara>`,
+  ];
+  const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
+    xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><w:body>${paragraphs.map((each) => `<w:p>${each}</w:p>`).join('')}</w:body></w:document>`;
+  const bytes = await new JSZip().file('word/document.xml', document).generateAsync({ type: 'nodebuffer' });
+  const { text } = await parseDocumentFromBuffer(bytes, 'docx');
+  expect(text.trim().split('\n\n')).toEqual(['10^-3 米', '据统计[1]共 5。1', '100\n200', 'a=v^2/r', 'b\n√(L/g)']);
 });
 
 test('any other file is plain text, cut where it gets too long', async () => {

@@ -37,6 +37,8 @@ function docx(body: string, styles = '') {
   });
 }
 
+const superscript = '<rPr><vertAlign val="superscript"/></rPr>';
+
 test('an imported Word file gives headings, lists, tables and pictures', async () => {
   writeFiles({ 'in/年度 报告.docx': fixture('report.docx'), 'deck/README.md': '' });
   const { stdout } = await run('project_manager', ['import-sources', 'deck', 'in/年度 报告.docx']);
@@ -69,6 +71,24 @@ test('a deck gives its slides in the order in which they are shown, with notes a
   ]);
 });
 
+test('a deck that the skill has made gives the words of its pages, with notes', async () => {
+  const page = (words: string) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720"><title>x</title>${words}</svg>`;
+  writeFiles({
+    'made/svg_final/1.svg': page('<text>年度&#160;<tspan>报告</tspan></text><g><text>R&amp;D</text></g>'),
+    'made/svg_final/2.svg': page(
+      '<text>10<tspan dy="-9">6</tspan><tspan dy="9"> 升 H</tspan><tspan dy="6">2</tspan><tspan dy="-6">O</tspan></text>',
+    ),
+    'made/notes/1.md': '大家好',
+  });
+  await run('svg_to_pptx', ['made', '-s', 'final', '-o', 'made.pptx']);
+  await convert('ppt', 'made.pptx');
+  expect(written('made.md')).toBe(
+    '<!-- slide 1 -->\n\n年度 报告\nR&D\n\n> Notes: 大家好\n\n<!-- slide 2 -->\n\n10^6 升 H2O\n',
+  );
+  expect(existsSync(join(workFolder, 'made_files'))).toBe(false);
+});
+
 test.each([
   {
     why: 'Chinese Word, with tracked changes and a text box that is stored twice',
@@ -83,12 +103,27 @@ test.each([
     text: '## 概况\n\n新\n\n框\n',
   },
   {
-    why: 'ODT',
+    why: 'Word with powers and formulas',
+    name: 'g.docx',
+    content: docx(
+      `<p><pPr>${superscript}</pPr><r><t>10</t></r><r>${superscript}<t>-</t></r><r>${superscript}<t>3</t></r><r><t>, 据</t></r><r>${superscript}<t>[1]</t></r></p>` +
+        '<p><oMath><f><fPr/><num><sSup><e><r><t>v</t></r></e><sup><r><t>2</t></r></sup></sSup></num><den><r><t>r</t></r></den></f></oMath></p>' +
+        '<p><oMath><rad><deg/><e><f><num>L</num><den>g</den></f></e></rad></oMath></p>',
+    ),
+    text: '10^-3, 据[1]\n\nv^2/r\n\n√(L/g)\n',
+  },
+  {
+    why: 'ODT with a power and a formula',
     name: 'b.odt',
     content: zip({
-      'content.xml': '<d><body><h outline-level="2">一</h><list><p>二<s/><span>三</span>四</p></list></body></d>',
+      'content.xml':
+        '<d><style name="T1"><text-properties text-position="super 58%"/></style>' +
+        '<body><h outline-level="2">一</h><list><p>二<s/>x<span style-name="T1">2</span>四</p></list>' +
+        '<p><frame><object href="./Object 1"/></frame></p></body></d>',
+      'Object 1/content.xml':
+        '<math><semantics><mfrac><mi>a</mi><mi>b</mi></mfrac><annotation>a over b</annotation></semantics></math>',
     }),
-    text: '## 一\n\n二 三四\n',
+    text: '## 一\n\n二 x^2四\n\na/b\n',
   },
   {
     why: 'EPUB in the order of its spine',
@@ -105,8 +140,11 @@ test.each([
   {
     why: 'HTML in GBK, without its scripts',
     name: 'd.HTM',
-    content: Buffer.from('<script>x()</script><li>\xd6\xd0\xce\xc4 &amp; <b>b</b><tr><td>1<td>2', 'latin1'),
-    text: '- 中文 & b\n\n1 | 2\n',
+    content: Buffer.from(
+      '<script>x()</script><li>\xd6\xd0\xce\xc4 &amp; <b>b</b><sup>2</sup><tr><td>1<td><math><mo>&minus;</mo><msqrt><mi>a</mi><mi>b</mi></msqrt></math>',
+      'latin1',
+    ),
+    text: '- 中文 & b^2\n\n1 | −√(ab)\n',
   },
   {
     why: 'a notebook with what its code printed',

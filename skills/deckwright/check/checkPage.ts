@@ -1,7 +1,8 @@
-import { existsSync } from 'node:fs';
-import { resolve } from 'node:path';
-import { decode } from 'html-entities';
+import { join } from 'node:path';
+import { readPicture, referenceOf } from '../finalize/picture';
+import { attributesOf, tagsOf } from '../finalize/svg';
 import { CANVAS_FORMATS } from '../shared/canvasFormats';
+import { mediaTypeOf } from '../shared/imageHeader';
 import { findXmlFault } from '../shared/wellFormed';
 import { findUnsafeStack } from './fonts';
 import { FORBIDDEN_FEATURES } from './forbidden';
@@ -40,14 +41,16 @@ function checkTextElements(page: string, { warnings }: Findings): void {
   if (count) warnings.push(`Detected ${count} potentially overly long single-line text(s)`);
 }
 
+const WAY_OUT = "copy an SVG's shapes into the page, or take a PNG or JPEG";
+
 function checkImageRefs(page: string, folder: string, { errors }: Findings): void {
-  const tags = page.matchAll(/<image\s(?:[^>]*?\s)?(?:xlink:)?href\s*=\s*"(?!data:)([^"]+)"/gi);
-  for (const reference of new Set(Array.from(tags, ([, value]) => value as string))) {
-    // in well-formed XML the file "R&D.png" can only be written "R&amp;D.png"
-    const isThere = [reference, decode(reference, { scope: 'attribute' })].some((path) =>
-      existsSync(resolve(folder, path)),
-    );
-    if (!isThere) errors.push(`Image file not found: ${reference}`);
+  const images = [...tagsOf(page)].filter(({ name, kind }) => name === 'image' && kind !== 'end');
+  const references = images.map(({ start, end }) => referenceOf(attributesOf(page.slice(start, end))));
+  for (const reference of new Set(references)) {
+    if (!reference || reference.startsWith('data:')) continue;
+    const picture = readPicture(join(folder, 'page'), reference);
+    if (!picture) errors.push(`Image file not found: ${reference}`);
+    else if (!mediaTypeOf(picture)) errors.push(`Image can't be embedded: ${reference} (${WAY_OUT})`);
   }
 }
 

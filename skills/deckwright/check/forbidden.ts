@@ -1,3 +1,5 @@
+import { propertyOf } from '../finalize/styles';
+import { attributesOf, tagsOf } from '../finalize/svg';
 import { hasCentredParts } from './centredText';
 
 interface Rule {
@@ -6,6 +8,19 @@ interface Rule {
 }
 
 const forbid = (pattern: RegExp, message: string): Rule => ({ message, isBroken: (page) => pattern.test(page) });
+
+const PAINTS = ['fill', 'stroke', 'color', 'stop-color', 'flood-color', 'lighting-color'];
+/** The colours that every program reads; any other turns black or vanishes outside of browsers. */
+const COLOUR = /^(?:#(?:[\da-f]{3}){1,2}|rgb\((?:\s*[\d.]+%?\s*[,)]){3}|(?!transparent$)[a-z]+|url\(#.*)$/i;
+
+function hasOtherColour(page: string): boolean {
+  for (const { start, end } of tagsOf(page)) {
+    const attributes = attributesOf(page.slice(start, end));
+    const colours = PAINTS.map((name) => propertyOf(attributes, name)?.trim());
+    if (colours.some((colour) => colour && !COLOUR.test(colour) && !/^rgba/i.test(colour))) return true;
+  }
+  return false;
+}
 
 /** What a page may not hold, since it gets lost or breaks in a presentation; comments count like any other text. */
 export const FORBIDDEN_FEATURES: readonly Rule[] = [
@@ -41,6 +56,10 @@ export const FORBIDDEN_FEATURES: readonly Rule[] = [
   forbid(/\bon\w+\s*=/, 'Detected forbidden event attributes (e.g., onclick)'),
   forbid(/<iframe/i, 'Detected <iframe> element'),
   forbid(/rgba\s*\(/i, 'Detected forbidden rgba() color (use fill-opacity/stroke-opacity instead)'),
+  {
+    message: 'Detected forbidden color (use #RRGGBB, with fill-opacity/stroke-opacity or none for transparency)',
+    isBroken: hasOtherColour,
+  },
   forbid(/<g[^>]*\sopacity\s*=/i, 'Detected forbidden <g opacity>'),
   forbid(/<image[^>]*\sopacity\s*=/i, 'Detected forbidden <image opacity>'),
   {

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { findOrientation, hasSignature } from '../shared/imageHeader';
+import { findOrientation, mediaTypeOf } from '../shared/imageHeader';
 import type { Edit } from './edits';
 import { boxOf, readPicture, referenceOf } from './picture';
 import {
@@ -33,16 +33,6 @@ const TURNS: ReadonlyMap<number, [number, number, number, number]> = new Map([
   [8, [0, -1, 1, 0]],
 ]);
 
-/** The media type by the file's first bytes, else by the extension under which the page names it. */
-function getMimeType(name: string, bytes: Buffer): string {
-  if (hasSignature(bytes, '\x89P')) return 'image/png';
-  if (hasSignature(bytes, '\xff\xd8')) return 'image/jpeg';
-  if (hasSignature(bytes, 'GIF')) return 'image/gif';
-  if (hasSignature(bytes, 'RIFF') && hasSignature(bytes, 'WEBP', 8)) return 'image/webp';
-  const extension = name.slice(name.lastIndexOf('.') + 1).toLowerCase();
-  return `image/${extension === 'jpg' ? 'jpeg' : extension}`;
-}
-
 /** An image's attributes for pixels that have to be turned to stand upright in its box. */
 function turn(image: Attribute[], orientation: number): Attribute[] | undefined {
   const turns = TURNS.get(orientation);
@@ -71,17 +61,16 @@ interface HeldPicture {
 function holdPicture(tag: string, pagePath: string): HeldPicture | undefined {
   const image = attributesOf(tag);
   const reference = referenceOf(image) ?? '';
-  const head = /^data:[^,]*,/.exec(reference)?.[0];
-  if (!head && !/\.(?:png|jpe?g|gif|webp)$/i.test(reference)) return undefined; // cameras write "IMG_001.JPG"
   const bytes = readPicture(pagePath, reference);
-  if (!bytes) return undefined;
+  const type = bytes && mediaTypeOf(bytes);
+  if (!type) return undefined;
 
   const orientation = findOrientation(bytes);
   const turned = orientation && turn(image, orientation.value);
   if (turned) bytes[orientation.at] = 1;
-  const data = `${head ?? `data:${getMimeType(reference, bytes)};base64,`}${bytes.toString('base64')}`;
+  const data = `data:${type};base64,${bytes.toString('base64')}`;
   const held = withAttribute(without(turned ?? image, PLAIN_REFERENCE), newAttribute('xlink:href', data));
-  const isLarge = bytes.length > LARGE_PICTURE_BYTES && !head;
+  const isLarge = bytes.length > LARGE_PICTURE_BYTES && !reference.startsWith('data:');
   return {
     tag: rewriteTag(tag, image, held),
     group: turned && without(image, OF_PICTURE),

@@ -1,3 +1,4 @@
+import { xmlEsc } from '../pptx/xml';
 import type { Edit } from './edits';
 import { mergeStyles, propertyOf } from './styles';
 import { type Attribute, newAttribute, without, writeAttributes } from './svg';
@@ -120,12 +121,18 @@ function holdBlanks(texts: string): string {
   });
 }
 
+/** Part of a page without CDATA sections, in which a "<" would pass for the start of a tag. */
+function withoutSections(text: string): string {
+  return text.replace(/<!\[CDATA\[(.*?)\]\]>/gs, (_, characters: string) => xmlEsc(characters));
+}
+
 /** Turns texts whose lines are positioned tspans into one text element for each line. */
 export function flattenTspanInSvg(page: string): Edit[] {
   const edits: Edit[] = [];
   for (const { start, contentStart, contentEnd, end, attributes, context } of textsOf(page)) {
     const drawn = page.slice(start, end);
-    const flat = flattenText(attributes, page.slice(contentStart, contentEnd), context) ?? drawn;
+    const content = withoutSections(page.slice(contentStart, contentEnd));
+    const flat = flattenText(attributes, content, context) ?? withoutSections(drawn);
     const text = context.keepsBlanks ? flat : holdBlanks(flat);
     if (text !== drawn) edits.push({ start, end, text });
   }

@@ -19,8 +19,9 @@ function isClearGif(bytes: Buffer): boolean {
 export function showsThrough(bytes: Buffer): boolean | undefined {
   try {
     if (hasSignature(bytes, 'GIF')) return isClearGif(bytes);
-    // the extra bit of a lossless WebP is set only where it is true
+    // the bit of a WebP is set only where it is true
     if (hasSignature(bytes, 'WEBPVP8L', 8)) return (bytes.readUInt8(24) & 0x10) > 0;
+    if (hasSignature(bytes, 'WEBPVP8X', 8)) return (bytes.readUInt8(20) & 0x10) > 0;
     const mayBeClear = hasSignature(bytes, '\x89PNG') && (((bytes[25] ?? 0) & 4) > 0 || bytes.includes('tRNS'));
     return mayBeClear && hasClearPixel(PNG.sync.read(bytes).data);
   } catch {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, parse } from 'node:path';
+import { decodeText } from '#common/textEncoding';
 import { copyTree, ensureUnique } from '../shared/files';
-import { decodeText } from '../shared/textEncoding';
 import { messageOf } from '../shared/tool';
 import { convertFile, convertWebPage } from './convert';
 import { deriveUrlBasename, isUrl } from './webAddress';

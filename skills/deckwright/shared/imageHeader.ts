@@ -8,6 +8,14 @@ export function hasSignature(bytes: Buffer, signature: string, at = 0): boolean 
   return bytes.toString('latin1', at, at + signature.length) === signature;
 }
 
+/** The media type of a picture that pages can hold, whatever its name says; nothing for any other file. */
+export function mediaTypeOf(bytes: Buffer): string | undefined {
+  if (hasSignature(bytes, '\x89P')) return 'image/png';
+  if (hasSignature(bytes, '\xff\xd8')) return 'image/jpeg';
+  if (hasSignature(bytes, 'GIF')) return 'image/gif';
+  return hasSignature(bytes, 'RIFF') && hasSignature(bytes, 'WEBP', 8) ? 'image/webp' : undefined;
+}
+
 /** The size in which a PNG or JPEG picture is seen; nothing for other formats and for cut-off headers. */
 export function readImageSize(bytes: Buffer): ImageSize | undefined {
   if (hasSignature(bytes, '\x89PNG')) {

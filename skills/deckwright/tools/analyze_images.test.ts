@@ -33,7 +33,7 @@ test('measures pictures by their content and reports them with layout proposals'
     'deck/images/phone_broken.jpg': broken,
     'deck/images/a, "b".png': await blank(1125, 1000).png().toBuffer(),
     'deck/images/baseline.JPG': await camera.jpeg().toBuffer(),
-    'deck/images/progressive.jpeg': await blank(100, 300).jpeg({ progressive: true }).toBuffer(),
+    'deck/images/progressive.jfif': await blank(100, 300).jpeg({ progressive: true }).toBuffer(),
     'deck/images/really-a-png.jpg': await blank(640, 480).png().toBuffer(),
     'deck/images/g.gif': await blank(31, 17).gif().toBuffer(),
     'deck/images/lossy.webp': await blank(1920, 1080).webp().toBuffer(),
@@ -41,7 +41,7 @@ test('measures pictures by their content and reports them with layout proposals'
     'deck/images/top-down.bmp': bmp(5, 7),
     'deck/images/scan.tif': await blank(9, 9).tiff().toBuffer(),
     'deck/images/cut.png': Buffer.from('\x89PNG', 'latin1'),
-    'deck/images/clear.webp': await blank(9, 9).ensureAlpha(0.5).webp().toBuffer(),
+    'deck/images/clear.webp': await blank(1500, 1000).ensureAlpha(0.5).webp().toBuffer(),
     'deck/images/folder.png/notes.txt': '',
     'deck/images/.png': '',
   });
@@ -49,29 +49,28 @@ test('measures pictures by their content and reports them with layout proposals'
   symlinkSync('circle.png', join(workFolder, 'deck/images/circle.png'));
   const { status, stdout, stderr } = await run('analyze_images', ['deck/images']);
   expect({ status, stderr }).toEqual({ status: 0, stderr: '' });
-  expect(stdout.match(/^\[WARN\].*$/gm)).toEqual(
-    ['clear.webp', 'cut.png', 'scan.tif'].map((name) => `[WARN] Cannot read ${name}`),
-  );
+  expect(stdout.match(/^\[WARN\].*$/gm)).toEqual(['cut.png', 'scan.tif'].map((name) => `[WARN] Cannot read ${name}`));
   expect(stdout).toContain('Canvas: PPT 16:9 (1280x720)\n');
   expect(stdout).toContain(
     'No. Width  Height Ratio  Size      Category            Transparent  Img (SxS)     Filename\n',
   );
-  expect(stdout).toMatch(/^5 {3}1920 {3}1080 {3}1\.78 {3}\d+\.\dKB +Wide landscape {6}no {11}812x457 {7}lossy\.webp$/m);
+  expect(stdout).toMatch(/^6 {3}1920 {3}1080 {3}1\.78 {3}\d+\.\dKB +Wide landscape {6}no {11}812x457 {7}lossy\.webp$/m);
 
   const path = join(workFolder, 'deck/image_analysis.csv');
-  expect(stdout.endsWith(`Total: 10 images\n\n\nCSV saved to: ${path}\n`)).toBe(true);
+  expect(stdout.endsWith(`Total: 11 images\n\n\nCSV saved to: ${path}\n`)).toBe(true);
   const rows = readFileSync(path, 'utf8').replace(/,\d+\.\d,(?=[A-Z])/g, ',KB,');
   expect(rows).toBe(`No,Filename,Width,Height,AspectRatio,SizeKB,Category,ImageArea_SxS,TextArea_SxS
 1,"a, ""b"".png",1125,1000,1.13,KB,Near square,675x600,465x600
 2,baseline.JPG,300,200,1.50,KB,Standard landscape,812x541,328x600
-3,g.gif,31,17,1.82,KB,Wide landscape,812x445,328x600
-4,lossless.webp,4000,1500,2.67,KB,Ultra-wide,812x305,328x600
-5,lossy.webp,1920,1080,1.78,KB,Wide landscape,812x457,328x600
-6,phone.jpg,300,400,0.75,KB,Portrait,450x600,690x600
-7,phone_broken.jpg,400,300,1.33,KB,Standard landscape,800x600,340x600
-8,progressive.jpeg,100,300,0.33,KB,Portrait,200x600,940x600
-9,really-a-png.jpg,640,480,1.33,KB,Standard landscape,800x600,340x600
-10,top-down.bmp,5,7,0.71,KB,Portrait,429x600,711x600
+3,clear.webp,1500,1000,1.50,KB,Standard landscape,812x541,328x600
+4,g.gif,31,17,1.82,KB,Wide landscape,812x445,328x600
+5,lossless.webp,4000,1500,2.67,KB,Ultra-wide,812x305,328x600
+6,lossy.webp,1920,1080,1.78,KB,Wide landscape,812x457,328x600
+7,phone.jpg,300,400,0.75,KB,Portrait,450x600,690x600
+8,phone_broken.jpg,400,300,1.33,KB,Standard landscape,800x600,340x600
+9,progressive.jfif,100,300,0.33,KB,Portrait,200x600,940x600
+10,really-a-png.jpg,640,480,1.33,KB,Standard landscape,800x600,340x600
+11,top-down.bmp,5,7,0.71,KB,Portrait,429x600,711x600
 `);
 });
 
@@ -87,6 +86,11 @@ test('says of each picture whether the page shows through it', async () => {
     'clear/images/hole_palette.png': await sharp(hole).png({ palette: true }).toBuffer(),
     'clear/images/hole.gif': await sharp(hole).gif().toBuffer(),
     'clear/images/hole.webp': await sharp(hole).webp({ lossless: true }).toBuffer(),
+    'clear/images/lossy.webp': await sharp(hole).webp().toBuffer(),
+    'clear/images/metadata.webp': await blank(9, 9)
+      .withExif({ IFD0: { Copyright: 'a' } })
+      .webp()
+      .toBuffer(),
     'clear/images/opaque.png': await opaque.png().toBuffer(),
     'clear/images/opaque.gif': await opaque.gif().toBuffer(),
     'clear/images/opaque.webp': await opaque.webp({ lossless: true }).toBuffer(),
@@ -100,6 +104,8 @@ test('says of each picture whether the page shows through it', async () => {
     'hole.png: yes',
     'hole.webp: yes',
     'hole_palette.png: yes',
+    'lossy.webp: yes',
+    'metadata.webp: no',
     'opaque.gif: no',
     'opaque.png: no',
     'opaque.webp: no',

@@ -6,7 +6,7 @@ import { showsThrough } from '../images/transparency';
 import { CANVAS_FORMATS } from '../shared/canvasFormats';
 import { runMain, startCommand } from '../shared/tool';
 
-const IMAGE_EXTS: ReadonlySet<string> = new Set(['.jpg', '.jpeg', '.png', '.gif', '.webp', '.bmp', '.tiff', '.tif']);
+const IMAGE_EXTS = /^\.(?:jpe?g|jfif|png|gif|webp|bmp|tiff?)$/i;
 
 interface ImageRecord {
   filename: string;
@@ -34,7 +34,7 @@ function analyzeImages(folder: string, canvas: string): ImageRecord[] {
     .sort()
     .flatMap((filename) => {
       const path = join(folder, filename);
-      if (!IMAGE_EXTS.has(extname(filename).toLowerCase()) || !statOf(path)?.isFile()) return [];
+      if (!IMAGE_EXTS.test(extname(filename)) || !statOf(path)?.isFile()) return [];
       const bytes = readFileSync(path);
       const { width = 0, height = 0 } = getImageDimensions(bytes) ?? {};
       if (width <= 0 || height <= 0) {

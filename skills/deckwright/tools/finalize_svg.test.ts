@@ -106,7 +106,7 @@ describe('finished pages look as drawn', () => {
         `<image href='../images/tall.PNG' x='500' y='200' width='300' height='300' preserveAspectRatio='xMidYMid meet'></image>`,
         '<image href="../images/R&amp;D 图.gif" x="840" y="200" width="300" height="300"/>',
         '<image href="../images/wide.jpg" x="900" y="520" width="300" height="100" preserveAspectRatio="none"/>',
-        '<image href="../images/wide.jpg" width="100%" height="10%"/>',
+        '<image href="../images/wide.jfif" width="100%" height="10%"/>',
       ],
     },
     {
@@ -122,6 +122,7 @@ describe('finished pages look as drawn', () => {
     writeFiles({
       'looks/svg_output/01.svg': page('<rect width="1280" height="720" fill="#fff"/>', ...elements),
       'looks/images/wide.jpg': await picture(1600, 900, 'jpeg'),
+      'looks/images/wide.jfif': await picture(1600, 900, 'jpeg'),
       'looks/images/tall.PNG': await picture(333, 777),
       'looks/images/R&D 图.gif': await picture(320, 200, 'gif'),
     });
@@ -170,6 +171,11 @@ test.each([
       <tspan x="5" dy="20">D</tspan></text><text xml:space="preserve">A <tspan>B</tspan></text>`,
     finished: `<text x="5" y="6"> grew&#160;<tspan>31 percent</tspan>&#160;in&#160;<tspan fill="red">May </tspan></text><text x="5" y="6"><tspan>A&#160;<tspan>b</tspan>,</tspan>&#160;<tspan>c</tspan></text>
 <text x="5" y="26">D</text><text xml:space="preserve">A <tspan>B</tspan></text>`,
+  },
+  {
+    why: 'signs in a CDATA section as text',
+    drawn: '<text x="5" y="6"><![CDATA[a < b & <c> d]]> <tspan>e</tspan></text>',
+    finished: '<text x="5" y="6">a &lt; b &amp; &lt;c&gt; d&#160;<tspan>e</tspan></text>',
   },
   {
     why: 'texts without lines, and lines whose places are not in pixels, as they were',

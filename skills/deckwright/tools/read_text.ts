@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { decodeText } from '../shared/textEncoding';
+import { decodeText } from '#common/textEncoding';
 import { runMain, startCommand } from '../shared/tool';
 
 /** Short enough to reach the agent uncut. */

@@ -8,7 +8,7 @@ const page = (content: string, root = 'width="1280" height="720" viewBox="0 0 12
 
 /** Checks one page and answers the exit status and the lines of its report. */
 async function check(svg: string, ...args: string[]) {
-  writeFiles({ 'page.svg': svg, 'R&D.png': '' });
+  writeFiles({ 'page.svg': svg, 'R&D.png': Buffer.from('\x89PNG', 'latin1'), 'logo.svg': '<svg/>', 'scan.bmp': 'BM' });
   const { status, stdout } = await run('svg_quality_checker', ['page.svg', ...args]);
   const report = stdout.slice(stdout.indexOf('page.svg - '), stdout.indexOf('\n===='));
   return { status, found: report.split('\n').filter((line) => /^ {3}(?!viewBox:)/.test(line)) };
@@ -21,7 +21,8 @@ test('lets a page pass that obeys the rules', async () => {
     <!-- R&D --><text>Q&amp;A &#8212; <![CDATA[R&D]]></text><image href="data:image/png;base64,AA=="/><g fill-opacity=".5" style="opacity:.5"><use data-icon="chunk/home"/></g>
     <text font-family="Inter, 'Microsoft YaHei', sans-serif">${'a'.repeat(99)}</text><text>${'a'.repeat(80)}<tspan>${'a'.repeat(80)}</tspan></text>
     <text>Up <tspan>31%</tspan></text><text text-anchor="middle"><tspan fill="red">A</tspan> <tspan x="9" dy="20">B</tspan><tspan dy="1.5em">C</tspan></text>
-    <text style='fill:#333;font-family:"Inter", Arial' stroke-width="2" font-family="sans-serif">A</text>`);
+    <text style='fill:#333;font-family:"Inter", Arial' stroke-width="2" font-family="sans-serif">color: hsl()</text>
+    <g fill="url(#a)" stroke="rgb(9, 10%, 0)"><path fill="#0076A8" stroke="none"/><path fill="White"/></g>`);
   expect(await check(obedient, '--format', 'ppt169')).toEqual({ status: 0, found: [] });
 });
 
@@ -51,6 +52,12 @@ test.each([
     svg: '<g fill="RGBA (0,0,0,1)"/>',
     error: 'Detected forbidden rgba() color (use fill-opacity/stroke-opacity instead)',
   },
+  ...['fill="#FFFFFF1A"', 'stroke=" transparent"', 'style="fill:hsl(0, 50%, 50%)"', 'fill="rgb(0, 0, 0, .5)"'].map(
+    (colour) => ({
+      svg: `<g ${colour}/>`,
+      error: 'Detected forbidden color (use #RRGGBB, with fill-opacity/stroke-opacity or none for transparency)',
+    }),
+  ),
   { svg: '<g fill="red" opacity=".5"/>', error: 'Detected forbidden <g opacity>' },
   ...[
     '<text text-anchor="middle">Up <tspan>31%</tspan></text>',
@@ -65,6 +72,10 @@ test.each([
     svg: '<image href="../images/a.png"/><image xlink:href="../images/a.png"/>',
     error: 'Image file not found: ../images/a.png',
   },
+  ...['logo.svg', 'scan.bmp'].map((name) => ({
+    svg: `<image href="${name}"/>`,
+    error: `Image can't be embedded: ${name} (copy an SVG's shapes into the page, or take a PNG or JPEG)`,
+  })),
   {
     svg: '\n<text>Q &\nA</text>\n<text>&lt;</text>',
     error: 'Not well-formed XML: line 2: a bare "&" must be written "&amp;"',

@@ -59,6 +59,12 @@ test.each([
     html: '&lt;b&gt; &#20013;&#x6587; &amp;amp; 1 < 2 > 1',
     text: '<b> 中文 &amp; 1 < 2 > 1',
   },
+  {
+    why: 'powers and formulas',
+    html: `10<sup>&minus;<b>3</b></sup> m<sup>2</sup>, 4<sup>th</sup><sup><a href="#n">1</a></sup>, <span class="katex"><math><msup><mi>c</mi><mn>2</mn></msup></math>
+      <span class="katex-html"><span>c</span><span>2</span></span></span>`,
+    text: '10^−3 m^2, 4th[1](#n), c^2',
+  },
   { why: 'white space', html: 'one  \r\n\r\n\r\n\r\n \t two\n \n \n\nthree', text: 'one\n\ntwo\n\n\n\nthree' },
   { why: 'lines of one character', html: 'one\n1\n中\n-\n|\n *\ntwo', text: 'one\n-\n|\n*\ntwo' },
 ])('converts $why', ({ html, text }) => {

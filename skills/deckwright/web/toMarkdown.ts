@@ -1,8 +1,10 @@
 import { decode } from 'html-entities';
+import { writeFormula, writeRaised } from '#common/formulas';
 import { imageAddress } from './images';
 import {
   type Element,
   elementsOf,
+  pairTags,
   quotedValues,
   removeElements,
   removeTags,
@@ -24,6 +26,20 @@ function writeLink({ tag, content }: Element): string {
   const text = plainText(content);
   const address = quotedValues(tag, 'href').pop() ?? '';
   return !text || address.startsWith('javascript:') ? text : `[${text}](${address})`;
+}
+
+/** A power; a note's number is a link and stays one. */
+function writeSup({ content }: Element): string {
+  const text = decode(plainText(content));
+  const written = /<a\s/i.test(content) ? text : writeRaised(text);
+  return written === text ? content : written;
+}
+
+/** Formulas, which some pages hold a second time as pieces with places of their own. */
+function writeFormulas(text: string): string {
+  const isCopy = (tag: string) => /\bkatex-html\b/.test(tag);
+  const rest = replaceElements(text, 'span', () => '', { accepts: isCopy, pairs: pairTags(text, 'span') });
+  return replaceElements(rest, 'math', ({ content }) => writeFormula(content));
 }
 
 function writeTable({ content }: Element): string {
@@ -48,6 +64,8 @@ function trimBlanks(line: string): string {
 /** The passes over a page's main content; their order decides the result. */
 const PASSES: Pass[] = [
   (text) => removeElements(text, ['script', 'style', 'nav', 'header', 'footer']),
+  writeFormulas,
+  (text) => replaceElements(text, 'sup', writeSup),
   closeOmitted,
   (text) =>
     // a line break before the heading's text would part it from its mark

@@ -13,7 +13,11 @@ def local_name(name):
 
 
 def read_xml(archive, name):
-    root = ElementTree.fromstring(archive.read(name))
+    return parse_xml(archive.read(name))
+
+
+def parse_xml(text):
+    root = ElementTree.fromstring(text)
     for element in root.iter():
         element.tag = local_name(element.tag)
         element.attrib = {local_name(key): value for key, value in element.attrib.items()}

@@ -4,6 +4,8 @@ import re
 import sys
 from pathlib import Path
 
+from formulas import write_raised
+
 
 class Refusal(Exception):
     """Why a file gives no text, and the way out, in one sentence."""
@@ -56,7 +58,7 @@ def read(convert, source, pictures):
     if not source.is_file():
         raise Refusal("there is no such file; check the path")
     try:
-        markdown = convert(source, pictures)
+        markdown = write_raised(convert(source, pictures))
     except Refusal:
         raise
     except Exception as error:  # a damaged file can fail in any way

@@ -3,11 +3,14 @@ import codecs
 import contextlib
 import json
 import re
+from html import escape, unescape
 from html.parser import HTMLParser
+from xml.etree.ElementTree import ParseError
 from zipfile import ZipFile
 
-from archives import attribute, main_part, outermost, read_xml, resolve
+from archives import attribute, main_part, outermost, parse_xml, read_xml, resolve
 from conversion import Refusal, join_blocks, one_line, run, table
+from formulas import END, RAISED, formula, mark_raised
 
 
 class WordDocument:
@@ -54,13 +57,16 @@ class WordDocument:
     def inline(self, element, description=None):
         if element.tag == "t":
             return element.text or ""
+        if element.tag == "oMath":
+            return formula(element)
         if element.tag == "txbxContent":
             return "\n" + self.blocks(element) + "\n"
         if element.tag in ("blip", "imagedata"):
             return self.part.picture(element.get("embed") or element.get("r:id"), self.pictures, description)
         description = attribute(element, "docPr", "descr") or description
-        children = (self.inline(child, description) for child in element if child.tag != "pPr")
-        return self.MARKS.get(element.tag) or "".join(children)
+        text = "".join(self.inline(child, description) for child in element if child.tag != "pPr")
+        text = mark_raised(text) if attribute(element, "rPr/vertAlign") == "superscript" else text
+        return self.MARKS.get(element.tag) or text
 
     def cells(self, row):
         yield from [""] * int(attribute(row, "trPr/gridBefore") or 0)
@@ -88,7 +94,8 @@ def odt_words(element):
     if element.tag == "annotation":
         return ""
     gap = " " if element.tag in ("s", "tab", "line-break", "p", "h") else ""
-    return gap + (element.text or "") + "".join(odt_words(child) + (child.tail or "") for child in element)
+    text = gap + (element.text or "") + "".join(odt_words(child) + (child.tail or "") for child in element)
+    return mark_raised(text) if element.tag == "raised" else text
 
 
 def odt_block(element):
@@ -98,9 +105,24 @@ def odt_block(element):
     return "#" * int(element.get("outline-level", 1)) + " " + text if text and element.tag == "h" else text
 
 
+def read_odt(archive):
+    """The text, with its raised pieces named as such and its formulas, which are files of their own, in their places."""
+    root = read_xml(archive, "content.xml")
+    positions = {style.get("name"): attribute(style, "text-properties", "text-position") for style in root.iter("style")}
+    for span in root.iter("span"):
+        if re.match("super|[1-9]", positions.get(span.get("style-name")) or ""):
+            span.tag = "raised"
+    for drawing in root.iter("object"):
+        part = resolve("", drawing.get("href", "") + "/content.xml")
+        with contextlib.suppress(KeyError, ParseError):  # it is missing or broken
+            content = read_xml(archive, part)
+            drawing.text = formula(content) if content.tag == "math" else drawing.text
+    return root
+
+
 def from_odt(source, _pictures):
     with ZipFile(source) as archive:
-        return join_blocks(map(odt_block, outermost(read_xml(archive, "content.xml").find("body"), "h", "p", "table")))
+        return join_blocks(map(odt_block, outermost(read_odt(archive).find("body"), "h", "p", "table")))
 
 
 def decode(data, declared=""):
@@ -122,17 +144,30 @@ class HtmlText(HTMLParser):
         self.blocks = [["", ""]]
         self.hidden = 0
         declared = re.search(rb"(?:charset|encoding)=[\"']?([\w-]+)", data[:2048])
-        self.feed(decode(data, declared.group(1).decode() if declared else ""))
+        text = decode(data, declared.group(1).decode() if declared else "")
+        self.feed(re.sub(r"(?is)<math\b.*?</math>", self.formula, text))
         self.close()
+
+    @staticmethod
+    def formula(found):
+        """A formula's text in place of its markup, which is XML but for the names of some characters."""
+        markup = re.sub(r"&(?!lt;|gt;|amp;)\w+;", lambda name: unescape(name[0]), found[0])
+        with contextlib.suppress(ParseError):
+            return escape(formula(parse_xml(markup)))
+        return found[0]
 
     def handle_starttag(self, tag, _attributes):
         self.hidden += tag in self.HIDDEN
+        if tag == "sup":
+            self.handle_data(RAISED)
         if tag in self.BLOCKS:
             self.blocks.append(["#" * int(tag[1]) + " " if tag[1:].isdigit() else "- " if tag == "li" else "", ""])
         elif tag in ("td", "th") and self.blocks[-1][1].strip():
             self.handle_data(" | ")
 
     def handle_endtag(self, tag):
+        if tag == "sup":
+            self.handle_data(END)
         self.hidden = max(0, self.hidden - (tag in self.HIDDEN))
         if tag in self.BLOCKS:
             self.blocks.append(["", ""])

@@ -1,16 +1,26 @@
 """Writes a PowerPoint deck as Markdown: each slide's title, lists, tables, chart data, pictures and notes."""
+import re
 from zipfile import ZipFile
 
 from archives import attribute, main_part, outermost
 from conversion import Refusal, join_blocks, one_line, run, table
+from formulas import formula, mark_raised
 
 TITLES = ("title", "ctrTitle")
 FURNITURE = ("sldNum", "dt", "ftr", "hdr", "sldImg")
 
 
+def inline(element):
+    if element.tag == "t":
+        return element.text or ""
+    if element.tag == "oMath":
+        return formula(element)
+    text = (" " if element.tag in ("br", "p") else "") + "".join(map(inline, element))
+    return mark_raised(text) if re.match("[1-9]", attribute(element, "rPr", "baseline") or "") else text
+
+
 def words(element):
-    pieces = (node.text or "" if node.tag == "t" else " " for node in element.iter() if node.tag in ("t", "br", "p"))
-    return one_line("".join(pieces))
+    return one_line(inline(element))
 
 
 def role(shape):
@@ -60,13 +70,33 @@ def frame(slide, shape):
     return table([[words(cell) for cell in row.iter("tc")] for row in shape.iter("tr")])
 
 
+def drawn_line(text):
+    """A line of a drawing, whose raised characters lie above the line by the steps that lead to them."""
+    line, height = text.text or "", 0
+    for piece in text:
+        height -= float(re.match(r"-?[\d.]+|", piece.get("dy", ""))[0] or 0)
+        words = "".join(piece.itertext())
+        line += (mark_raised(words) if height > 0 else words) + (piece.tail or "")
+    return one_line(line)
+
+
+def picture(slide, shape, pictures):
+    """The words of a drawing, which fills the slide in some decks, such as ours, and any other picture."""
+    shown, drawing = attribute(shape, ".//blip", "embed"), attribute(shape, ".//svgBlip", "embed")
+    page = slide.by_id(drawing)
+    words = "\n".join(filter(None, map(drawn_line, page.root.iter("text")))) if page else ""
+    yield words
+    if not words or shown != drawing:
+        yield slide.picture(shown, pictures, attribute(shape, ".//cNvPr", "descr"))
+
+
 def slide_blocks(slide, pictures):
     shapes = outermost(slide.root, "sp", "pic", "graphicFrame")
     for shape in sorted(shapes, key=lambda shape: role(shape) not in TITLES):
         if shape.tag == "sp":
             yield text_shape(shape)
         elif shape.tag == "pic":
-            yield slide.picture(attribute(shape, ".//blip", "embed"), pictures, attribute(shape, ".//cNvPr", "descr"))
+            yield from picture(slide, shape, pictures)
         else:
             yield frame(slide, shape)
     notes = slide.by_kind("notesSlide")
