@@ -14,6 +14,7 @@ let token: string | null = null;
 const tokensOfLogin = new Set<string>();
 /** Every token of this run */
 const allTokens = new Set<string>();
+let loginEnd = new AbortController();
 let refreshInFlight: Promise<string | null> | undefined;
 let wasRefused = false;
 
@@ -27,7 +28,16 @@ export function setCloudToken(value?: string | null): void {
   if (token) {
     tokensOfLogin.add(token);
     allTokens.add(token);
-  } else tokensOfLogin.clear();
+    return;
+  }
+  tokensOfLogin.clear();
+  loginEnd.abort();
+  loginEnd = new AbortController();
+}
+
+/** Aborts when the present login ends. */
+export function loginSignal(): AbortSignal {
+  return loginEnd.signal;
 }
 
 /** What the cloud says may quote the token that it refuses, and the login may have ended since. */
@@ -112,6 +122,7 @@ export async function renewCloudToken(usedToken: string, reason: string): Promis
   if (!isOfCurrentLogin(usedToken)) return null;
   if (token !== usedToken) return token;
   const renewed = await refreshCloudToken();
+  if (!isOfCurrentLogin(usedToken)) return null; // another account may have signed in meanwhile
   // Several calls may have waited for the same refusal, and the user may have signed out: it is told once.
   if (!renewed && token && wasRefused) notifyCloudAuthExpired(reason);
   return renewed;

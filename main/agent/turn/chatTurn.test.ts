@@ -256,6 +256,15 @@ test('a turn goes on without its window: the next one is asked, hears what was s
   expect([getMessages(conversation.id).at(-1)?.id, getRunningTurn(conversation.id)]).toEqual([messageId, undefined]);
 });
 
+test('a turn ends with its login, which a renewed token is not the end of', async () => {
+  window.onPush('chat:stream', ({ type }) => type === 'tool_start' && setCloudToken('renewed'));
+  const changeAccount = () => [null, 'next'].map(setCloudToken);
+  model.replies = [{ calls: [['file_ops', { action: 'exists', path: 'x' }]] }, changeAccount];
+  await send('查');
+  expect(model.requests).toHaveLength(2);
+  expect(stored().at(-1)).toBe('assistant: [已中断]');
+});
+
 const busyTurn = () => {
   const marker = join(workspacePath(conversation.id), 'started');
   model.replies = [{ calls: [['run_command', { command: 'echo $$ > started; exec sleep 60' }]] }];

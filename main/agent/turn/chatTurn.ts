@@ -8,6 +8,7 @@ import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { Bot } from '#common/records/bot';
 import type { Conversation, MessageInput } from '#common/records/conversation';
+import { loginSignal } from '#main/cloud/cloudLogin';
 import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
 import { callLLM, type ToolDefinition } from '#main/models/callLLM';
 import { getBot } from '#main/records/bots';
@@ -24,6 +25,7 @@ import { buildToolsList } from '../tools/tools';
 import { getWorkspaceDir } from '../workspace/workspace';
 import { maybeGenerateSummary, maybeGenerateTitle } from './conversationUpkeep';
 import {
+  cancelChat,
   cancelReasonOf,
   forgetChatCancel,
   isChatRequestCanceled,
@@ -135,6 +137,10 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
     isPastDeadline = true;
     entry.handle.abort();
   }, deadlineMs);
+  const login = loginSignal();
+  // Not at once: the turn whose call the cloud has just refused for good ends with that reason.
+  const endWithLogin = () => setImmediate(cancelChat, conversationId, turn.requestId);
+  login.addEventListener('abort', endWithLogin);
   try {
     const reply = await answer(turn);
     const { id } = addMessage({ conversation_id: conversationId, role: 'assistant', content: reply });
@@ -153,6 +159,7 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
     return storeClosing({ conversation_id: conversationId, role: 'assistant', content: `[Error] ${message}` });
   } finally {
     clearTimeout(deadline);
+    login.removeEventListener('abort', endWithLogin);
     unregisterTurn(conversationId, entry);
   }
 }

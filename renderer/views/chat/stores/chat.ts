@@ -2,7 +2,6 @@ import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue';
 import type { AppendedChatMessage, ChatAttachment, ChatSendRequest } from '#common/chat';
 import type { Conversation, Message, ModelChoice } from '#common/records/conversation';
-import { onLoginEnd } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { type ChatDraft, emptyChatDraft } from './drafts';
 import {
@@ -257,10 +256,6 @@ export const useChatStore = defineStore('chat', () => {
     if (requestId) canceledRequestIds.add(requestId);
     return api.chat.invoke('cancel', conversationId, requestId);
   }
-
-  onLoginEnd(() => {
-    for (const id of activeRequestIds.keys()) void cancel(id);
-  });
 
   function appendMessage({ conversationId, requestId, message }: AppendedChatMessage) {
     if (isRequestCanceled(requestId)) return;
