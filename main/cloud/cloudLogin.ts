@@ -128,13 +128,16 @@ export async function renewCloudToken(usedToken: string, reason: string): Promis
   return renewed;
 }
 
-/** One authorised cloud request, sent again once after a 401; so its body must not be a one-way stream. */
+/**
+ * One authorised cloud request, sent again once after a 401; so its body must not be a one-way stream. What asks again
+ * and again for work that is paid for names the token with which it began.
+ */
 export async function fetchWithCloudAuth(
   url: string,
   options: RequestOptions = {},
   reason = 'Cloud API 401',
+  usedToken = requireCloudToken(),
 ): Promise<Response> {
-  const usedToken = requireCloudToken();
   const send = (bearer: string) => {
     const headers = new Headers(options.headers);
     headers.set('Authorization', `Bearer ${bearer}`);
