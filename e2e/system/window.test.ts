@@ -184,6 +184,12 @@ describe('the life of the application', () => {
     }
   });
 
+  test('it goes on when nobody reads its output any more', async () => {
+    for (const output of [application.process.stdout, application.process.stderr]) output?.destroy();
+    for (let line = 0; line < 3; line++) await page.evaluate(() => fetch('/%')); // of each it prints that it failed
+    expect(await page.evaluate(() => api.dataDir.get())).toBe(userData);
+  });
+
   test('a relaunch ends the process and brings the application back', async () => {
     const before = application.process.pid;
     await page.evaluate(() => void api.app.relaunch());
