@@ -32,10 +32,12 @@ export interface PageApi {
   chat: Forwarding<'chat'> & {
     onStream: Subscribe<'chat:stream'>;
     offStream: RemoveAll;
+    onTurnEnded: Subscribe<'chat:turnEnded'>;
     onTitleUpdated: Listen<'chat:titleUpdated'>;
     offTitleUpdated: RemoveAll;
     onToolApproval: Listen<'chat:toolApproval'>;
     offToolApproval: RemoveAll;
+    onToolApprovalEnded: Subscribe<'chat:toolApprovalEnded'>;
     onAppendMessage: Listen<'chat:appendMessage'>;
     offAppendMessage: RemoveAll;
   };

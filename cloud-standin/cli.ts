@@ -24,5 +24,8 @@ async function runAlone(): Promise<void> {
   console.log('basic_user / basic1234  standard rights, a small balance and nothing else');
 }
 
+// Whoever reads its output may go away earlier.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+
 if (process.send) runForApplication();
 else await runAlone();

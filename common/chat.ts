@@ -81,6 +81,19 @@ export type ChatStreamEvent = TurnReference &
     | { type: 'error'; error: string }
   );
 
+/** For a page that opens the conversation after the turn has begun. */
+export interface RunningChatTurn {
+  requestId: string;
+  /** All events so far, with neighbouring pieces of text joined */
+  told: ChatStreamEvent[];
+}
+
+export interface ChatTurnEnd {
+  requestId: string;
+  /** Of the closing message; absent when it could not be stored. */
+  messageId?: string;
+}
+
 export interface ToolApprovalRequest {
   /** Names this question, not the turn. */
   request_id: string;

@@ -1,4 +1,5 @@
 // The application's one window: a browser in app mode, steered over its DevTools.
+import { setTimeout as pause } from 'node:timers/promises';
 import { endBrowser, type RunningBrowser, startBrowser } from './browsers';
 import type { Session } from './devtools';
 import { createRequestRules, type RequestOptions } from './requests';
@@ -6,6 +7,7 @@ import { createRequestRules, type RequestOptions } from './requests';
 const SIZE = { width: 1280, height: 800 };
 const MINIMUM = { width: 960, height: 600 };
 const OPENS_WITHIN_MS = 30_000;
+const GOES_WITHIN_MS = 3000;
 
 interface WindowOptions extends Omit<RequestOptions, 'origin'> {
   profile: string;
@@ -46,6 +48,8 @@ export interface ApplicationWindow {
 interface Page extends Session {
   targetId: string;
   windowId: number;
+  /** Until then it may still go; a page that stays longer was only loading anew. */
+  mayGoUntil: number;
 }
 
 export function createApplicationWindow(options: WindowOptions): ApplicationWindow {
@@ -132,7 +136,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     const session = devTools.session(sessionId);
     if (page || !opening || targetInfo.openerId) return refuseWindow(devTools, session, targetInfo);
     const { targetId } = targetInfo;
-    const opened = { ...session, targetId, windowId: 0 };
+    const opened = { ...session, targetId, windowId: 0, mayGoUntil: 0 };
     page = opened;
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') decideClose(opened).catch(() => {});
@@ -162,6 +166,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
 
   async function decideClose(closing: Page) {
     const staysOpen = !isQuitting && options.closeBehavior() === 'minimize';
+    if (!staysOpen) closing.mayGoUntil = performance.now() + GOES_WITHIN_MS;
     await closing.send('Page.handleJavaScriptDialog', { accept: !staysOpen });
     if (staysOpen) await setBounds({ windowState: 'minimized' });
   }
@@ -222,6 +227,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
   return {
     prepare,
     async show() {
+      while (page && performance.now() < page.mayGoUntil) await pause(20);
       if (page && !showing) return focus();
       await prepare();
       showing = undefined;

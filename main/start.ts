@@ -286,8 +286,9 @@ async function start() {
   if (isPackaged()) services?.scheduleFirstUpdateCheck();
 }
 
-// One forgotten failure must not end everything that the user is doing.
+// One forgotten failure must not end everything that the user is doing, nor a line that nobody reads any more.
 process.on('unhandledRejection', (error) => console.error('Nobody has handled:', error));
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 
 start().catch(async (error) => {
   const { reason } = explain(error);

@@ -57,13 +57,8 @@ function isThere(nameOrPath) {
   });
 }
 
-function run(command, args, options = {}) {
-  const done = spawnSync(command, args, {
-    stdio: 'inherit',
-    cwd: root,
-    shell: process.platform === 'win32',
-    ...options,
-  });
+function run(command, args) {
+  const done = spawnSync(command, args, { stdio: 'inherit', cwd: root, shell: process.platform === 'win32' });
   return done.status === 0;
 }
 
@@ -86,6 +81,22 @@ export function installPackages() {
   writeFileSync(stamp, wanted);
 }
 
+/** A new Debian first brings itself up to date, for minutes, and nobody else can install anything meanwhile. */
+function runApt(...args) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C.UTF-8' };
+  for (let isWaiting = false; ; isWaiting = true) {
+    const options = { env, stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' };
+    const { status, stderr } = spawnSync('apt-get', ['-qq', ...args], options);
+    if (status === 0) return true;
+    if (!stderr.includes('Could not get lock')) {
+      console.error(stderr.trim());
+      return false;
+    }
+    if (!isWaiting) console.log('Waiting until the system has installed its own updates …');
+    spawnSync('sleep', ['3']);
+  }
+}
+
 function installPrograms(rows) {
   if (process.platform !== 'linux') return;
   const missing = rows.filter((row) => !row.anyOf.some(isThere));
@@ -93,11 +104,8 @@ function installPrograms(rows) {
   const packages = missing.flatMap((row) => row.packages);
   if (process.getuid?.() === 0 && isThere('apt-get')) {
     console.log(`Installing ${packages.join(', ')} …`);
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
-    const install = ['install', '-y', '-qq', '--no-install-recommends', ...packages];
-    if ((run('apt-get', ['update', '-qq'], quiet) && run('apt-get', install, quiet)) || run('apt-get', install, quiet))
-      return;
+    const install = () => runApt('install', '-y', '--no-install-recommends', ...packages);
+    if ((runApt('update') && install()) || install()) return;
   }
   for (const row of missing) {
     const sentence = `Missing: ${row.what}. Install it, on Debian with: sudo apt-get install ${row.packages.join(' ')}`;

@@ -30,7 +30,7 @@ async function withModel<T>(run: (model: TestModel, start: () => TurnStart) => P
   const bot = createBot({ name: 'bench', model_provider_id: provider.id, model_id: 'm', tool_approval: 'off' });
   const start = () => {
     const { id } = createConversation(bot.id);
-    const send = (content: string) => sendMessage(null, { conversationId: id, botId: bot.id, content });
+    const send = (content: string) => sendMessage({ conversationId: id, botId: bot.id, content });
     return { id, send };
   };
   try {

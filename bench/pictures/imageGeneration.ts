@@ -94,7 +94,7 @@ export const measurements = [
       console.log = () => {};
       const delays = monitorEventLoopDelay({ resolution: 1 });
       delays.enable();
-      const records = await generateImages(order, null);
+      const records = await generateImages(order);
       delays.disable();
       console.log = log;
       service.kill();

@@ -44,14 +44,10 @@ export function createWindow(
   let gone: NodeJS.Timeout | undefined;
   let asked = 0;
   const answers = new Map<number, { question: Message; resolve(value: unknown): void; reject(error: Error): void }>();
-  const leaving = new Set<() => void>();
 
   function pageLeft() {
     for (const { reject } of answers.values()) reject(new Error('The page has gone'));
     answers.clear();
-    const runs = [...leaving];
-    leaving.clear();
-    for (const run of runs) run();
   }
 
   async function serve(channel: string, args: unknown[]): Promise<unknown> {
@@ -118,10 +114,6 @@ export function createWindow(
       });
     },
     isClosed: () => closed,
-    whenPageLeaves(run) {
-      leaving.add(run);
-      return () => leaving.delete(run);
-    },
     connect(connection, load) {
       clearTimeout(gone);
       // What the page's last socket still brings would count as lost. Another load may be a copy of the tab, and live on.

@@ -1,6 +1,12 @@
 // Every event that the back end pushes to pages, with its payload.
 
-import type { AppendedChatMessage, ChatStreamEvent, ConversationTitleUpdate, ToolApprovalRequest } from '../chat';
+import type {
+  AppendedChatMessage,
+  ChatStreamEvent,
+  ChatTurnEnd,
+  ConversationTitleUpdate,
+  ToolApprovalRequest,
+} from '../chat';
 import type { BackupProgressEvent } from '../installation/backup';
 import type { MigrationProgress } from '../installation/migration';
 import type { UpdateAvailableEvent, UpdateDownloadedEvent, UpdateProgressEvent } from '../installation/updates';
@@ -13,7 +19,10 @@ export interface PushEvents {
   'backup:progress': BackupProgressEvent;
   'backup:autoEnded': { failure?: string };
   'chat:stream': ChatStreamEvent;
+  'chat:turnEnded': ChatTurnEnd;
   'chat:toolApproval': ToolApprovalRequest;
+  /** Names a request that was answered, or is no longer of interest. */
+  'chat:toolApprovalEnded': string;
   'chat:titleUpdated': ConversationTitleUpdate;
   'chat:appendMessage': AppendedChatMessage;
   'cloud:tokenUpdated': { token: string };

@@ -20,8 +20,6 @@ export interface AskingWindow {
     ...args: Parameters<PageServices[Name]>
   ): Promise<Awaited<ReturnType<PageServices[Name]>>>;
   isClosed(): boolean;
-  /** Runs once when the window closes or its page loads anew; what waited for an answer of that page ends there. */
-  whenPageLeaves(run: () => void): () => void;
 }
 
 declare const needsWindow: unique symbol;

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
-import type { ChatStreamEvent } from '#common/chat';
+import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
 import { type Application, startApplication, waitFor } from '../application';
 
 let cloud: TestCloud;
@@ -77,12 +77,12 @@ test('an agent has the tools of an MCP server from its first message on', async 
   expect(messages[3]?.content).toBe('听得到。');
 });
 
-test('a question for consent that its page has left counts as refused, and the agent goes on', async () => {
+test('a question for consent waits for the next load of its page', async () => {
   const where = await startConversation(page);
   await page.evaluate(({ botId }) => api.bot.invoke('update', botId, { tool_approval: 'all' }), where);
   await cloud.control('POST /replies', [
     { tool_calls: [{ name: 'run_command', arguments: { command: 'echo hi' } }] },
-    { content: '那就算了。' },
+    { content: '好了。' },
   ]);
   await page.evaluate(
     (request) => {
@@ -93,14 +93,18 @@ test('a question for consent that its page has left counts as refused, and the a
     { ...where, content: '运行' },
   );
   await page.reload();
-  await signIn(page);
+  await page.evaluate(async () => {
+    const asked = new Promise<ToolApprovalRequest>((resolve) => api.chat.onToolApproval(resolve));
+    await api.chat.invoke('repeatToolApprovals');
+    await api.chat.invoke('respondToolApproval', (await asked).request_id, true);
+  });
   const messages = await waitFor(async () => {
     const found = await messagesOf(page, where);
     return found.length === 4 ? found : undefined;
   }, 'the answer');
   expect(messages.map(({ content }) => content).slice(2)).toEqual([
-    expect.stringContaining('用户拒绝了'),
-    '那就算了。',
+    expect.stringContaining('"stdout":"hi\\n"'),
+    '好了。',
   ]);
 });
 

@@ -369,6 +369,30 @@ test('a message that fails stays on screen with its reason', async () => {
   await button('发送').waitFor();
 });
 
+test('a turn outlives its window: the next one asks for consent, and shows its steps, its reply and its end', async () => {
+  await startConversation();
+  const request = page.getByRole('dialog', { name: '调用工具确认' });
+  await send('/tool run_command {"command": "echo 好"}');
+  await request.waitFor();
+  const closed = page.waitForEvent('close');
+  await page.evaluate(() => api.window.close());
+  await closed;
+  await startApplication({ userData }).ended;
+  page = await application.page();
+
+  await openAddress(page, '#/chat');
+  await button('选择智能体').click();
+  await page.getByRole('menuitem', { name: '茶器店主图助手' }).click();
+  await conversation('New Chat').first().click();
+  await lastReply().getByText('> calling: run_command').waitFor();
+  await button('中断当前回复').waitFor();
+  await cloud.control('POST /replies', [{ content: '说了一声好。', contains: 'stdout' }]);
+  await page.getByRole('dialog', { name: '调用工具确认' }).getByRole('button', { name: '允许执行' }).click();
+  await button('发送').waitFor();
+  expect(await page.getByRole('article').count()).toBe(2);
+  expect(await lastReply().innerText()).toContain('说了一声好。');
+});
+
 test('a message that the balance cannot pay for is held back, with the amounts', async () => {
   await cloud.control('PATCH /account', { wallet: { token: 0 }, plan: { token: 0 } });
   const prices = page.waitForResponse((response) => response.url().includes('billing-rules'));

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { askRunning } from '#desktop/lock';
 import { startServer } from '#main/testing/httpServer';
 import { plainPicture } from '#main/testing/pictures';
 import { type Application, newUserData, noProcessLeft, startApplication, waitFor } from '../application';
@@ -182,6 +183,23 @@ describe('the life of the application', () => {
       page = await application.page();
       expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
     }
+  });
+
+  test('launched again while its window closes, it opens another', async () => {
+    const shown = new Promise((resolve) =>
+      page.once('dialog', () => resolve(askRunning(`${userData}-desktop`, 'show'))),
+    );
+    const closed = page.waitForEvent('close');
+    await page.evaluate(() => void api.window.close());
+    await Promise.all([shown, closed]);
+    page = await application.page();
+    expect(await page.evaluate(() => api.dataDir.get())).toBe(userData);
+  });
+
+  test('it goes on when nobody reads its output any more', async () => {
+    for (const output of [application.process.stdout, application.process.stderr]) output?.destroy();
+    for (let line = 0; line < 3; line++) await page.evaluate(() => fetch('/%')); // of each it prints that it failed
+    expect(await page.evaluate(() => api.dataDir.get())).toBe(userData);
   });
 
   test('a relaunch ends the process and brings the application back', async () => {

@@ -30,9 +30,9 @@ import {
 } from './prompt-skills/promptSkills';
 import { installSkillFromUrl } from './prompt-skills/skillInstaller';
 import { searchMarketSkills } from './prompt-skills/skillMarket';
-import { respondToolApproval } from './tools/approvals';
+import { repeatToolApprovals, respondToolApproval } from './tools/approvals';
 import { sendMessage } from './turn/chatTurn';
-import { cancelChat, isChatActive } from './turn/runningTurns';
+import { cancelChat, getRunningTurn, isChatActive } from './turn/runningTurns';
 
 export const mcpOperations = {
   list: listMcpServers,
@@ -71,8 +71,10 @@ export const promptSkillOperations = {
 
 /** The part of `chat` that needs a model. */
 export const chatTurnOperations = {
-  sendMessage: withWindow((window, request: ChatSendRequest) => sendMessage(window, request)),
+  sendMessage: (request: ChatSendRequest) => sendMessage(request),
   cancel: cancelChat,
   isActive: isChatActive,
+  getRunningTurn,
   respondToolApproval,
+  repeatToolApprovals: withWindow(repeatToolApprovals),
 };

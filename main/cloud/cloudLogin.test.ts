@@ -49,6 +49,17 @@ test('a refused renewal ends the login once, in every window', async () => {
   await expect(call()).rejects.toThrow('Cloud login required');
 });
 
+test('a call is not sent again at the cost of an account that signs in during its renewal', async () => {
+  answerRefresh = (response) => {
+    setCloudToken(null);
+    setCloudToken('new');
+    sendJson(response, 200, { token: 'newer' });
+  };
+  expect((await call()).status).toBe(401);
+  expect(seen).toEqual(['/api/thing old', '/api/auth/refresh old']);
+  expect([getCloudToken(), window.pushed]).toEqual(['new', []]);
+});
+
 test.each([
   { why: 'an error', answer: (response: ServerResponse) => sendJson(response, 500, {}), message: /服务暂时不可用/ },
   { why: 'no answer', answer: (response: ServerResponse) => void response.destroy(), message: /fetch failed/ },

@@ -122,18 +122,22 @@ export async function renewCloudToken(usedToken: string, reason: string): Promis
   if (!isOfCurrentLogin(usedToken)) return null;
   if (token !== usedToken) return token;
   const renewed = await refreshCloudToken();
+  if (!isOfCurrentLogin(usedToken)) return null; // another account may have signed in meanwhile
   // Several calls may have waited for the same refusal, and the user may have signed out: it is told once.
   if (!renewed && token && wasRefused) notifyCloudAuthExpired(reason);
   return renewed;
 }
 
-/** One authorised cloud request, sent again once after a 401; so its body must not be a one-way stream. */
+/**
+ * One authorised cloud request, sent again once after a 401; so its body must not be a one-way stream. What asks again
+ * and again for work that is paid for names the token with which it began.
+ */
 export async function fetchWithCloudAuth(
   url: string,
   options: RequestOptions = {},
   reason = 'Cloud API 401',
+  usedToken = requireCloudToken(),
 ): Promise<Response> {
-  const usedToken = requireCloudToken();
   const send = (bearer: string) => {
     const headers = new Headers(options.headers);
     headers.set('Authorization', `Bearer ${bearer}`);

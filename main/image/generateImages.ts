@@ -5,8 +5,8 @@ import { messageOf } from '#common/errors';
 import { clamp } from '#common/numbers';
 import { assertImagePromptLength } from '#common/pictures/imagePrompt';
 import { DEFAULT_QUALITY_ID } from '#common/pictures/imageSize';
-import type { AskingWindow } from '#common/protocol/operations';
 import type { GenerateImagesOptions, ImageGeneration, ImageGenStep } from '#common/records/imageGeneration';
+import { pushToAllWindows } from '#main/core/windows';
 import { getAbsolutePath } from '#main/files/paths';
 import { addToCreation } from '#main/gallery/archive';
 import { probeImage } from '#main/gallery/probeImage';
@@ -41,7 +41,6 @@ interface Picture {
  */
 export async function generateImages(
   options: GenerateImagesOptions,
-  window: AskingWindow | null,
   timing = IMAGE_TIMING,
 ): Promise<ImageGeneration[]> {
   assertImagePromptLength(options.prompt, '生图提示词');
@@ -55,7 +54,7 @@ export async function generateImages(
     order: { modelId, prompt, size, tierId, quality, refImages: [...(options.refImages ?? [])], mask, timing },
     output: { sessionId, canvasProjectId, canvasNodeId },
     omitRefImages: options.omitRefImages,
-    report: createReporter(window, { sessionId, total }, options.progressContext),
+    report: createReporter({ sessionId, total }, options.progressContext),
   };
   const pictures = Array.from({ length: total }, (_, index) => ({ index, genId: randomUUID() }));
 
@@ -72,7 +71,6 @@ export async function generateImages(
 }
 
 function createReporter(
-  window: AskingWindow | null,
   run: { sessionId: string; total: number },
   { source = 'image-gen', ...origin }: GenerateImagesOptions['progressContext'] = {},
 ): Run['report'] {
@@ -80,7 +78,7 @@ function createReporter(
   return (step) => {
     if (step.type === 'completed' || step.type === 'error') completed++;
     try {
-      window?.push('imageGen:progress', { ...origin, ...run, ...step, completed, source });
+      pushToAllWindows('imageGen:progress', { ...origin, ...run, ...step, completed, source });
     } catch (error) {
       console.error('[ImageGen] emitProgress failed:', error);
     }

@@ -1,4 +1,3 @@
-import { withWindow } from '#common/protocol/operations';
 import type { GenerateImagesOptions } from '#common/records/imageGeneration';
 import { getAbsolutePath } from '#main/files/paths';
 import { saveEditedImage, saveLocalEdited } from './editedImages';
@@ -29,7 +28,7 @@ export const imageGenOperations = {
   listRecentGenerations,
   listAllGenerations,
   getGeneration,
-  generate: withWindow((window, options: GenerateImagesOptions) => generateImages(options, window)),
+  generate: (options: GenerateImagesOptions) => generateImages(options),
   deleteGeneration,
   deleteGenerations,
   countFailedGenerations,

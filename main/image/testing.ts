@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import type { ModelProviderInput } from '#common/modelProvider';
 import type { GenerateImagesOptions, ImageGeneration } from '#common/records/imageGeneration';
 import { getDatabase } from '#main/core/store/database';
+import { registerWindow } from '#main/core/windows';
 import { type ImageService, json, startImageService } from '#main/testing/imageService';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
@@ -24,7 +25,7 @@ export function useImageStudio() {
       const order = { prompt: '一只猫', modelProviderId: studio.providerId, modelId: 'flux', size: '1:1', ...options };
       const now = () => studio.pauses.reduce((sum, ms) => sum + ms, 0);
       const pause = async (ms: number) => studio.pauses.push(ms);
-      return generateImages(order, studio.window, { ...IMAGE_TIMING, now, pause, ...limits });
+      return generateImages(order, { ...IMAGE_TIMING, now, pause, ...limits });
     },
     draw: async (options?: Partial<GenerateImagesOptions>, limits?: Partial<Timing>) =>
       (await studio.run(options, limits))[0] as ImageGeneration,
@@ -40,7 +41,9 @@ export function useImageStudio() {
   beforeEach(() => {
     getDatabase().exec('DELETE FROM image_sessions; DELETE FROM gallery_items');
     Object.assign(studio.service, { requests: [], replies: [], otherwise: json({ error: 'Unexpected request' }, 418) });
+    studio.window.close();
     Object.assign(studio, { window: createTestWindow(), pauses: [], logged: [] });
+    registerWindow(studio.window);
     studio.useProvider();
   });
   return studio;

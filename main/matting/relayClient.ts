@@ -36,9 +36,9 @@ async function submit(localPath: string): Promise<string> {
   return textOf(data.task_id);
 }
 
-async function query(path: string, reason: string): Promise<unknown> {
+async function query(path: string, reason: string, orderedWith?: string): Promise<unknown> {
   const url = `${getCloudGatewayUrl()}/matting/${path}`;
-  const response = await fetchWithCloudAuth(url, { timeoutMs: QUERY_LIMIT_MS }, reason);
+  const response = await fetchWithCloudAuth(url, { timeoutMs: QUERY_LIMIT_MS }, reason, orderedWith);
   if (response.ok) return response.json();
   const { error } = membersOf(await response.json().catch(() => null));
   const message = textOf(error) || `查询状态失败 (HTTP ${response.status})`;
@@ -46,17 +46,17 @@ async function query(path: string, reason: string): Promise<unknown> {
 }
 
 /** Nothing where the query failed: the picture is paid for, and the next one may find it. */
-async function askForStatus(taskId: string): Promise<unknown> {
-  return query(`status/${encodeURIComponent(taskId)}`, '云端抠图轮询 401').catch((error) => {
+async function askForStatus(taskId: string, orderedWith: string): Promise<unknown> {
+  return query(`status/${encodeURIComponent(taskId)}`, '云端抠图轮询 401', orderedWith).catch((error) => {
     if (error instanceof FinalRefusal) throw error;
   });
 }
 
-async function waitForResult(taskId: string, startedAt: number): Promise<MattingCallResult> {
+async function waitForResult(taskId: string, startedAt: number, orderedWith: string): Promise<MattingCallResult> {
   const takenAt = Date.now();
   while (Date.now() - takenAt <= DEFAULT_TIMEOUT_MS) {
     await pause(POLL_INTERVAL_MS);
-    const { status, result, error } = membersOf(await askForStatus(taskId));
+    const { status, result, error } = membersOf(await askForStatus(taskId, orderedWith));
     if (status === 'failed') throw new Error(textOf(error) || '云端抠图失败');
     if (status !== 'completed') continue;
     const { image_url, request_id, elapsed_ms } = membersOf(result);
@@ -72,10 +72,11 @@ async function waitForResult(taskId: string, startedAt: number): Promise<Matting
 
 export async function segmentLocalFileViaCloud(localPath: string): Promise<MattingCallResult> {
   if ((await requireContent(localPath)) > MAX_FILE_SIZE) throw new Error('文件超过 40MB 限制');
-  if (!getCloudToken()) throw new Error('未登录云端');
+  const orderedWith = getCloudToken();
+  if (!orderedWith) throw new Error('未登录云端');
   const startedAt = Date.now();
   return submit(localPath)
-    .then((taskId) => waitForResult(taskId, startedAt))
+    .then((taskId) => waitForResult(taskId, startedAt, orderedWith))
     .catch((error: Error) => Promise.reject(new Error(hideLogin(error.message))));
 }
 

@@ -127,6 +127,16 @@ test('what is paid for is fetched after a slow upload, failed queries and a down
   expect([status, readFileSync(resultPath, 'utf8')]).toEqual(['completed', SUBJECT]);
 });
 
+test('what one account has paid for is not asked for in the name of the next', async () => {
+  answers.segment = (response) => {
+    setCloudToken(null);
+    setCloudToken('next');
+    json(200, { task_id: 'cut' })(response);
+  };
+  expect((await run()).status).toBe('completed');
+  expect(asked[1]).toMatchObject({ place: 'status', login: 'Bearer token' });
+});
+
 test.each([
   { input: { addToGallery: false }, place: 'matting/', items: 0 },
   { input: { canvasProjectId: 'p', canvasNodeId: 'n', addToGallery: true }, place: 'canvas/p/n_', items: 0 },

@@ -85,7 +85,7 @@ function toRequest(providerId: string, route: Route, options: ChatCallOptions): 
 export async function callLLM(
   providerId: string,
   options: ChatCallOptions,
-  window?: AskingWindow | null,
+  window?: Pick<AskingWindow, 'push'> | null,
   limits: LlmLimits = LLM_LIMITS,
 ): Promise<ChatCallResult> {
   const { modelId, signal, isAboutPictures } = options;

@@ -6,15 +6,12 @@ export interface TestWindow extends AskingWindow {
   pushed: { event: keyof PushEvents; payload: unknown }[];
   /** Called with every event, so that a test can answer. */
   onPush<Name extends keyof PushEvents>(event: Name, listener: (payload: PushEvents[Name]) => void): void;
-  /** What a reload of the page or the end of the window does. */
-  leavePage(): void;
   close(): void;
 }
 
 export function createTestWindow(): TestWindow {
   let closed = false;
   const listeners: [string, (payload: never) => void][] = [];
-  const leaving = new Set<() => void>();
   const window: TestWindow = {
     id: 'window',
     kind: 'window',
@@ -27,18 +24,8 @@ export function createTestWindow(): TestWindow {
     },
     ask: () => Promise.reject(new Error('No test expected a question to the page')),
     isClosed: () => closed,
-    whenPageLeaves(run) {
-      leaving.add(run);
-      return () => leaving.delete(run);
-    },
-    leavePage() {
-      const runs = [...leaving];
-      leaving.clear();
-      for (const run of runs) run();
-    },
     close() {
       closed = true;
-      window.leavePage();
     },
   };
   return window;

@@ -174,6 +174,18 @@ test('an archive is installed from where its instructions lie', async () => {
   expect(await getPromptSkillContent('foo')).toBe(skillText('another'));
 });
 
+test('skills that arrive together each keep a folder, though all with Chinese names want the same', async () => {
+  const names = ['写作助手', '绘图助手', '表格助手'];
+  for (const [index, name] of names.entries()) {
+    answers.set(`/${index}`, { body: await archive({ 'SKILL.md': skillText(name) }) });
+  }
+  const installed = names.map((_, index) => installSkillFromUrl(`${market.url}/${index}`));
+  const made = createPromptSkillFromContent('翻译助手', '', '');
+  expect(await Promise.all(installed)).toEqual(names.map((name) => ({ success: true, name })));
+  await made;
+  expect((await listPromptSkills()).map(({ name }) => name).sort()).toEqual([...names, '翻译助手'].sort());
+});
+
 test.each([
   { why: 'missing', body: '', status: 404, error: /^Download failed: 404$/ },
   { why: 'broken', body: 'rubbish', error: /end of central directory/i },

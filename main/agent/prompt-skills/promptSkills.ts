@@ -12,7 +12,7 @@ import { pathIn, replaceFile, replaceFileSync } from '#main/core/files';
 import { bundledSkillsDir, workerFile } from '#main/core/installation/application';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { removeFromAgents } from '#main/records/agentLists';
-import { SKILL_FILE } from './skillFolders';
+import { chooseInTurn, SKILL_FILE } from './skillFolders';
 import { folderNameOf, parseFrontmatter } from './skillText';
 
 const META_FILE = '_meta.json';
@@ -145,7 +145,7 @@ export async function createPromptSkillFromContent(
   content: string,
 ): Promise<PromptSkill> {
   const skillsDir = await getSkillsDir();
-  const dirName = await makeFreeFolder(skillsDir, folderNameOf(name));
+  const dirName = await chooseInTurn(() => makeFreeFolder(skillsDir, folderNameOf(name)));
   const frontMatter = `---\nname: ${oneLine(name)}\ndescription: ${oneLine(description)}\n---\n\n`;
   const text = content.startsWith('---') ? content : frontMatter + content;
   await replaceFile(join(skillsDir, dirName, SKILL_FILE), text);

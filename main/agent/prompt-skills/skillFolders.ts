@@ -2,9 +2,13 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { oneAtATime } from '#common/queues';
 import { flushFile } from '#main/core/files';
 
 export const SKILL_FILE = 'SKILL.md';
+
+/** Whoever chooses a name for a folder has made it before the next one chooses. */
+export const chooseInTurn = oneAtATime();
 
 /** Lets `fill` write a new folder and puts it in the place of `name`, whole or not at all. */
 export async function placeSkillFolder(

@@ -11,7 +11,7 @@ import type { SkillInstallResult } from '#common/records/promptSkill';
 import { sendRequest } from '#main/core/http';
 import { timeLimit } from '#main/core/timeLimit';
 import { getSkillsDir } from './promptSkills';
-import { flushFolder, placeSkillFolder, SKILL_FILE } from './skillFolders';
+import { chooseInTurn, flushFolder, placeSkillFolder, SKILL_FILE } from './skillFolders';
 import { folderNameOf, nameLineOf } from './skillText';
 
 const DOWNLOAD_LIMIT_MS = 120_000;
@@ -28,7 +28,7 @@ export async function installSkillFromUrl(url: string): Promise<SkillInstallResu
     console.log(`[skill-install] extracted contents:\n${(await listContents(extracted)).join('\n')}`);
     const source = await findSkillMd(extracted);
     if (!source) throw new Error('No SKILL.md found in archive');
-    return { success: true, name: await installFolder(source) };
+    return { success: true, name: await chooseInTurn(() => installFolder(source)) };
   } catch (error) {
     return { success: false, error: messageOf(error) };
   } finally {

@@ -1,11 +1,11 @@
 // Our own tools, behind the definitions of the catalogue: what each runs, who has it, and which of its calls are harmless.
-import { isRecord } from '#common/loose';
+import { entryOf, isRecord } from '#common/loose';
 import { throwIfAborted } from '#main/core/abort';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { isBinaryDocument, parseDocument } from '#main/knowledge/documentParser';
 import { executeKbTool } from '#main/knowledge/kbTools';
 import { runCommand } from '../workspace/commands';
-import { type FileOpsArgs, runFileOps } from '../workspace/fileOps';
+import { type FileAction, type FileOpsArgs, runFileOps } from '../workspace/fileOps';
 import { backupBeforeWrite } from '../workspace/filePreview';
 import { isNetworkPath, validateReadPath } from '../workspace/workspacePaths';
 import { executeImageGen } from './imageGenTool';
@@ -24,7 +24,23 @@ interface CoreTool {
   isHarmless(args: Args): boolean;
 }
 
-const DESTRUCTIVE_FILE_OPS = ['write', 'append', 'mkdir', 'delete', 'copy', 'rename', 'write_json'];
+const CHANGES_FILES: Record<FileAction, boolean> = {
+  read: false,
+  write: true,
+  append: true,
+  list: false,
+  mkdir: true,
+  exists: false,
+  stat: false,
+  delete: true,
+  copy: true,
+  rename: true,
+  glob: false,
+  read_json: false,
+  write_json: true,
+  find_latest: false,
+  tree: false,
+};
 
 const knowledgeTool = (name: (typeof KB_TOOL_NAMES)[number]): CoreTool => ({
   run: (args, { selection, signal }) => executeKbTool(name, args, { kbCategoryIds: selection.kbCategoryIds }, signal),
@@ -37,8 +53,7 @@ type CoreToolName = (typeof coreToolDefs)[number]['name'] | (typeof KB_TOOL_NAME
 const CORE_TOOLS: Record<CoreToolName, CoreTool> = {
   file_ops: {
     run: runFileTool,
-    isHarmless: ({ action, path }) =>
-      !DESTRUCTIVE_FILE_OPS.includes(String(action)) && !isNetworkPath(path, getDataDir()),
+    isHarmless: ({ action, path }) => !entryOf(CHANGES_FILES, String(action)) && !isNetworkPath(path, getDataDir()),
   },
   run_command: {
     run: async (args, { workspace, signal }) => withWorkspace(await runCommand(args, workspace, signal), workspace),

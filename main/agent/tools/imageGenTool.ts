@@ -9,6 +9,7 @@ import { oneAtATime } from '#common/queues';
 import type { Conversation } from '#common/records/conversation';
 import { replaceFileBy } from '#main/core/files';
 import { getDataDir } from '#main/core/installation/dataDir';
+import { pushToAllWindows } from '#main/core/windows';
 import { generateImages } from '#main/image/generateImages';
 import { listModelProviders } from '#main/models/modelProviders';
 import { getConversation } from '#main/records/conversations';
@@ -21,7 +22,7 @@ import type { ToolContext } from './toolContext';
 /** Parts of model ids by which image models are known. */
 const IMAGE_KEYWORDS = ['image', 'dall-e', 'flux', 'stable-diffusion', 'sdxl', 'cogview', 'wanx', 'kolors'];
 
-type ImageContext = Pick<ToolContext, 'conversationId' | 'requestId' | 'window' | 'workspace'>;
+type ImageContext = Pick<ToolContext, 'conversationId' | 'requestId' | 'workspace'>;
 
 interface ImageGenArgs {
   action?: unknown;
@@ -80,13 +81,13 @@ function listImageProviders() {
 
 /** Goes on after its turn has ended; only a turn that was cancelled keeps its picture out of the conversation. */
 async function runImageGenInBackground(args: ImageGenArgs, context: ImageContext): Promise<void> {
-  const { conversationId, requestId, window } = context;
+  const { conversationId, requestId } = context;
   try {
     if (isChatRequestCanceled(requestId)) return;
     const content = await makeImage(args, context);
     if (isChatRequestCanceled(requestId) || !getConversation(conversationId)) return;
     const message = addMessage({ conversation_id: conversationId, role: 'assistant', content });
-    window?.push('chat:appendMessage', { conversationId, requestId, message });
+    pushToAllWindows('chat:appendMessage', { conversationId, requestId, message });
   } catch (error) {
     console.error('[image_gen bg]', error);
   }
@@ -94,22 +95,19 @@ async function runImageGenInBackground(args: ImageGenArgs, context: ImageContext
 
 /** The text of the message that shows the picture, or says why there is none. */
 async function makeImage(args: ImageGenArgs, context: ImageContext): Promise<string> {
-  const { conversationId, requestId, window } = context;
+  const { conversationId, requestId } = context;
   try {
-    const [image] = await generateImages(
-      {
-        prompt: args.prompt ?? '',
-        modelProviderId: args.model_provider_id ?? '',
-        modelId: args.model_id ?? '',
-        size: args.size || '1:1',
-        quality: 'auto',
-        batchCount: 1,
-        refImages: args.ref_images,
-        omitRefImages: true,
-        progressContext: { conversationId, requestId, source: 'chat' },
-      },
-      window,
-    );
+    const [image] = await generateImages({
+      prompt: args.prompt ?? '',
+      modelProviderId: args.model_provider_id ?? '',
+      modelId: args.model_id ?? '',
+      size: args.size || '1:1',
+      quality: 'auto',
+      batchCount: 1,
+      refImages: args.ref_images,
+      omitRefImages: true,
+      progressContext: { conversationId, requestId, source: 'chat' },
+    });
     if (!image) return '[生图失败] 服务商未返回结果';
     if (image.status === 'error') return `[生图失败] ${image.error || '未知错误'} ${image.result_url}`.trim();
     if (!image.result_path) return '[生图失败] 图片路径无效';

@@ -1,5 +1,3 @@
-import type { AskingWindow } from '#common/protocol/operations';
-
 /** What a turn offers to its model. */
 export interface ToolSelection {
   skillIds: string[];
@@ -15,7 +13,6 @@ export interface ToolContext {
   selection: ToolSelection;
   conversationId: string;
   requestId: string;
-  window: AskingWindow | null;
   signal: AbortSignal;
   workspace: string;
 }

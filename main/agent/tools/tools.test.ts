@@ -18,7 +18,6 @@ const context: ToolContext = {
   selection: { skillIds: [], mcpIds: [], promptSkillDirs: [], kbCategoryIds: [], enableImageGen: false },
   conversationId: 'c',
   requestId: 'r',
-  window: null,
   signal: new AbortController().signal,
   workspace,
 };

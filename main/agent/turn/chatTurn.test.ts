@@ -7,6 +7,7 @@ import type { Bot, BotInput } from '#common/records/bot';
 import type { Conversation } from '#common/records/conversation';
 import { setCloudPermissions } from '#main/cloud/cloudAccount';
 import { setCloudToken } from '#main/cloud/cloudLogin';
+import { registerWindow } from '#main/core/windows';
 import { createModelProvider } from '#main/models/modelProviders';
 import { createBot } from '#main/records/bots';
 import {
@@ -34,9 +35,9 @@ import { getSummary } from '../context/summaries';
 import { createSkill } from '../function-skills/skills';
 import { stopMcpServer } from '../mcp/mcpProcesses';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
-import { needsApproval, respondToolApproval } from '../tools/approvals';
+import { needsApproval, repeatToolApprovals, respondToolApproval } from '../tools/approvals';
 import { sendMessage } from './chatTurn';
-import { cancelChat, cancelTurnsAndWait, isChatActive } from './runningTurns';
+import { cancelChat, cancelTurnsAndWait, getRunningTurn, isChatActive } from './runningTurns';
 
 useTemporaryUserData();
 let model: TestModel;
@@ -57,7 +58,9 @@ beforeEach(() => {
   model.requests = [];
   model.replies = [];
   model.writeNote = () => '';
+  window?.close();
   window = createTestWindow();
+  registerWindow(window);
   useBot({ tool_approval: 'off' });
 });
 
@@ -67,11 +70,7 @@ function useBot(input: Partial<BotInput>) {
 }
 
 const send = (content: string, more: { requestId?: string; deadlineMs?: number } = {}) =>
-  sendMessage(
-    window,
-    { conversationId: conversation.id, botId: bot.id, content, requestId: more.requestId },
-    more.deadlineMs,
-  );
+  sendMessage({ conversationId: conversation.id, botId: bot.id, content, requestId: more.requestId }, more.deadlineMs);
 const stored = () => getMessages(conversation.id).map(({ role, content }) => `${role}: ${content}`);
 const events = () =>
   window.pushed.flatMap(({ event, payload }) => (event === 'chat:stream' ? [payload as ChatStreamEvent] : []));
@@ -119,7 +118,7 @@ test.each([
   { why: 'no model', request: () => ({ botId: createBot({ name: 'x' }).id }), message: '未选择对话模型' },
 ])('$why: the message is refused and nothing is stored', async ({ request, message }) => {
   const given = { conversationId: conversation.id, botId: bot.id, content: '你好', ...request() };
-  await expect(sendMessage(window, given)).rejects.toThrow(message);
+  await expect(sendMessage(given)).rejects.toThrow(message);
   expect(stored()).toEqual([]);
   expect(window.pushed).toEqual([]);
 });
@@ -218,7 +217,7 @@ test("a turn takes the conversation's own service, and the message's own skills 
     },
   ];
   const overrides = { overrideSkillIds: ['builtin_calculator'], overrideMcpIds: [server.id] };
-  await sendMessage(window, { conversationId: conversation.id, botId: bot.id, content: '你好', ...overrides });
+  await sendMessage({ conversationId: conversation.id, botId: bot.id, content: '你好', ...overrides });
   expect([key, model.requests[0]?.model]).toEqual(['Bearer sk-own', 'mine']);
   expect(model.requests[0]?.tools?.map((tool) => tool.function.name)).toEqual(
     expect.arrayContaining(['calculator', 'from_server']),
@@ -239,12 +238,42 @@ test.each([
   await expect.poll(() => isAlive(pid)).toBe(false);
 });
 
-test('a waiting approval is refused when its page goes', async () => {
+test('a turn goes on without its window: the next one is asked, hears what was said, and learns of the end', async () => {
   useBot({ tool_approval: 'all' });
-  window.onPush('chat:toolApproval', () => setImmediate(window.leavePage));
-  model.replies = [{ calls: [['run_command', command('1')]] }, { content: '好' }];
-  await send('运行');
-  expect(toolResults(1)[0]).toContain('用户拒绝了该工具调用');
+  const asked = new Promise<ToolApprovalRequest>((resolve) => window.onPush('chat:toolApproval', resolve));
+  model.replies = [{ content: '我试试。', calls: [['run_command', command('1')]] }, { content: '好' }];
+  const turn = send('运行', { requestId: 'r' });
+  const request = await asked;
+  window.close();
+
+  const next = createTestWindow();
+  registerWindow(next);
+  repeatToolApprovals(next);
+  expect(next.pushed).toEqual([{ event: 'chat:toolApproval', payload: request }]);
+  const reference = { conversationId: conversation.id, requestId: 'r' };
+  expect(getRunningTurn(conversation.id)).toEqual({
+    requestId: 'r',
+    told: [
+      { type: 'content', content: '我试试。', ...reference },
+      { type: 'done', ...reference },
+      { type: 'tool_start', tools: ['run_command'], ...reference },
+    ],
+  });
+  expect([true, false].map((approved) => respondToolApproval(request.request_id, approved))).toEqual([true, false]);
+  const messageId = await turn;
+  expect(toolResults(1)[0]).toContain('"exit_code":0');
+  expect(next.pushed[1]).toEqual({ event: 'chat:toolApprovalEnded', payload: request.request_id });
+  expect(next.pushed).toContainEqual({ event: 'chat:turnEnded', payload: { requestId: 'r', messageId } });
+  expect([getMessages(conversation.id).at(-1)?.id, getRunningTurn(conversation.id)]).toEqual([messageId, undefined]);
+});
+
+test('a turn ends with its login, which a renewed token is not the end of', async () => {
+  window.onPush('chat:stream', ({ type }) => type === 'tool_start' && setCloudToken('renewed'));
+  const changeAccount = () => [null, 'next'].map(setCloudToken);
+  model.replies = [{ calls: [['file_ops', { action: 'exists', path: 'x' }]] }, changeAccount];
+  await send('查');
+  expect(model.requests).toHaveLength(2);
+  expect(stored().at(-1)).toBe('assistant: [已中断]');
 });
 
 const busyTurn = () => {
@@ -464,7 +493,7 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
     },
   ];
   const image = 'data:image/png;base64,AAAA';
-  await sendMessage(window, {
+  await sendMessage({
     conversationId: conversation.id,
     botId: bot.id,
     content: '照着画',

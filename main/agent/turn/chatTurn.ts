@@ -8,6 +8,7 @@ import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { Bot } from '#common/records/bot';
 import type { Conversation, MessageInput } from '#common/records/conversation';
+import { loginSignal } from '#main/cloud/cloudLogin';
 import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
 import { withoutThoughts } from '#main/models/askOnce';
 import { callLLM, type ToolDefinition } from '#main/models/callLLM';
@@ -27,6 +28,7 @@ import { buildToolsList } from '../tools/tools';
 import { getWorkspaceDir } from '../workspace/workspace';
 import { maybeGenerateSummary, maybeGenerateTitle } from './conversationUpkeep';
 import {
+  cancelChat,
   cancelReasonOf,
   forgetChatCancel,
   isChatRequestCanceled,
@@ -34,6 +36,7 @@ import {
   registerTurn,
   trackTurnWork,
   unregisterTurn,
+  windowsOf,
 } from './runningTurns';
 import { runToolRound } from './toolRound';
 
@@ -48,6 +51,8 @@ export interface ChatTurn extends ToolContext {
   conversation: Conversation;
   providerId: string;
   modelId: string;
+  /** Stands for whatever windows are open: a turn outlives the one that asked. */
+  window: Pick<AskingWindow, 'push'>;
   push(event: ChatStreamEvent): void;
   /** The pictures that an order may take along. */
   referenceImages(args: Record<string, unknown>): string[];
@@ -58,7 +63,6 @@ export interface ChatTurn extends ToolContext {
  * Answers the id of its closing message, or nothing when that could not be stored.
  */
 export async function sendMessage(
-  window: AskingWindow | null,
   request: ChatSendRequest,
   deadlineMs = AGENT_HARD_DEADLINE_MS,
 ): Promise<string | undefined> {
@@ -79,13 +83,14 @@ export async function sendMessage(
   // see what an older one still stores.
   const attachments = normalizeAttachments(request.attachments);
   const userMessage = addMessage({ conversation_id: conversationId, role: 'user', content, attachments });
-  const entry: RunningTurn = { requestId, handle: new AbortController() };
+  const entry: RunningTurn = { requestId, handle: new AbortController(), told: [] };
   setMaxListeners(0, entry.handle.signal); // every call of a round listens
   registerTurn(conversationId, entry);
 
+  const window = windowsOf(entry);
   const push = (event: ChatStreamEvent) => {
     if (event.type !== 'aborted' && isChatRequestCanceled(requestId)) return;
-    window?.push('chat:stream', { ...event, conversationId, requestId });
+    window.push('chat:stream', { ...event, conversationId, requestId });
   };
   const turn: ChatTurn = {
     bot,
@@ -115,7 +120,9 @@ export async function sendMessage(
   };
   const ended = runToItsEnd(turn, entry, deadlineMs);
   trackTurnWork(conversationId, ended);
-  return ended;
+  const messageId = await ended;
+  window.push('chat:turnEnded', { requestId, messageId });
+  return messageId;
 }
 
 /** Attachments get ids, so that later turns can name them. */
@@ -128,16 +135,20 @@ function normalizeAttachments(attachments?: ChatAttachment[]): ChatAttachment[] 
 }
 
 async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: number): Promise<string | undefined> {
-  const { conversationId, providerId, modelId, window, push } = turn;
+  const { conversationId, providerId, modelId, push } = turn;
   let isPastDeadline = false;
   const deadline = setTimeout(() => {
     isPastDeadline = true;
     entry.handle.abort();
   }, deadlineMs);
+  const login = loginSignal();
+  // Not at once: the turn whose call the cloud has just refused for good ends with that reason.
+  const endWithLogin = () => setImmediate(cancelChat, conversationId, turn.requestId);
+  login.addEventListener('abort', endWithLogin);
   try {
     const reply = await answer(turn);
     const { id } = addMessage({ conversation_id: conversationId, role: 'assistant', content: reply });
-    void maybeGenerateTitle(conversationId, providerId, modelId, window);
+    void maybeGenerateTitle(conversationId, providerId, modelId);
     void maybeGenerateSummary(conversationId, providerId, modelId);
     return id;
   } catch (error) {
@@ -152,6 +163,7 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
     return storeClosing({ conversation_id: conversationId, role: 'assistant', content: FAILED_REPLY + message });
   } finally {
     clearTimeout(deadline);
+    login.removeEventListener('abort', endWithLogin);
     unregisterTurn(conversationId, entry);
   }
 }

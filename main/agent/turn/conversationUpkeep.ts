@@ -1,7 +1,7 @@
 // Names a conversation and sums up what has become too long for the model. Both run behind the chat and never fail it.
 import type { ModelMessage } from '#common/chat';
-import type { AskingWindow } from '#common/protocol/operations';
 import type { Message } from '#common/records/conversation';
+import { pushToAllWindows } from '#main/core/windows';
 import { askOnce } from '#main/models/askOnce';
 import { getConversation, updateAutomaticTitle } from '#main/records/conversations';
 import { getSpokenMessages } from '#main/records/messages';
@@ -24,12 +24,7 @@ type Spoken = Pick<Message, 'role' | 'content'>;
 const toLine = ({ role, content }: Spoken) => `${role === 'user' ? '用户' : 'AI'}: ${content}`;
 
 /** Reads the messages at once; only the model is waited for. */
-export async function maybeGenerateTitle(
-  conversationId: string,
-  providerId: string,
-  modelId: string,
-  window: AskingWindow | null,
-): Promise<void> {
+export async function maybeGenerateTitle(conversationId: string, providerId: string, modelId: string): Promise<void> {
   try {
     const spoken = getSpokenMessages(conversationId);
     const count = TITLE_SOURCES.get(spoken.filter(({ role }) => role === 'user').length);
@@ -50,7 +45,7 @@ export async function maybeGenerateTitle(
     const answer = await askOnce(providerId, { modelId, messages });
     const title = answer.replace(/^["'「]|["'」]$/g, '').slice(0, TITLE_LENGTH);
     if (title && updateAutomaticTitle(conversationId, title))
-      window?.push('chat:titleUpdated', { conversationId, title });
+      pushToAllWindows('chat:titleUpdated', { conversationId, title });
   } catch (error) {
     console.warn('[chat] no title:', error);
   }

@@ -31,7 +31,7 @@ test.each(CHAT_KINDS)('a whole conversation with %s', async (name) => {
   const bot = createBot({ name, model_provider_id: provider, model_id: 'm', tool_approval: 'off' });
   const { id: conversation_id } = createConversation(bot.id);
   const send = (content: string, ...pictures: string[]) =>
-    sendMessage(window, {
+    sendMessage({
       conversationId: conversation_id,
       botId: bot.id,
       content,

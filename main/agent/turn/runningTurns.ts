@@ -1,5 +1,8 @@
 // Which conversation has a running turn, and which turns were cancelled and why. Nothing of it is stored.
+import type { ChatStreamEvent, RunningChatTurn } from '#common/chat';
+import type { AskingWindow } from '#common/protocol/operations';
 import { endBackgroundPrograms } from '#main/core/processes';
+import { pushToAllWindows } from '#main/core/windows';
 import { workspacePath } from '#main/records/conversations';
 
 /** How long a finished turn is still known as cancelled, for the pictures it ordered. */
@@ -7,8 +10,7 @@ const CANCELED_REQUEST_TTL_MS = 10 * 60_000;
 
 type CancelReason = 'user' | 'replaced';
 
-export interface RunningTurn {
-  requestId: string;
+export interface RunningTurn extends RunningChatTurn {
   handle: AbortController;
 }
 
@@ -39,6 +41,28 @@ export function trackTurnWork(conversationId: string, work: Promise<unknown>): v
   );
   unfinished.set(ended, conversationId);
   ended.then(() => unfinished.delete(ended));
+}
+
+/** Stands for whatever windows are open. What they are told of the turn is noted for a page that comes later. */
+export function windowsOf({ told }: RunningTurn): Pick<AskingWindow, 'push'> {
+  return {
+    push(event, payload) {
+      if (event === 'chat:stream') note(told, payload as ChatStreamEvent);
+      pushToAllWindows(event, payload);
+    },
+  };
+}
+
+/** A reply arrives in thousands of pieces. */
+function note(told: ChatStreamEvent[], event: ChatStreamEvent): void {
+  const last = told.at(-1);
+  if (event.type === 'content' && last?.type === 'content') last.content += event.content;
+  else told.push({ ...event });
+}
+
+export function getRunningTurn(conversationId: string): RunningChatTurn | undefined {
+  const turn = activeControllers.get(conversationId);
+  return turn && { requestId: turn.requestId, told: turn.told };
 }
 
 export function isChatActive(conversationId: string): boolean {

@@ -79,11 +79,12 @@ function completeArguments(turn: ChatTurn, call: ToolCall): Args | undefined {
 }
 
 async function askForConsent(turn: ChatTurn, call: ToolCall, args: Args): Promise<boolean> {
-  const { bot, window, conversationId, workspace, selection, signal } = turn;
+  const { bot, conversationId, workspace, selection, signal } = turn;
   const name = nameOf(call);
   if (!needsApproval(bot.tool_approval, name, args)) return true;
   const preview = name === 'file_ops' ? await previewFileWrite(args as FileOpsArgs, workspace) : undefined;
-  return requestToolApproval(window, conversationId, ownNameOf(call, selection), args, preview, signal);
+  const tool = ownNameOf(call, selection);
+  return requestToolApproval({ conversation_id: conversationId, tool, args, preview }, signal);
 }
 
 async function runCall(turn: ChatTurn, call: ToolCall, args: Args): Promise<Outcome> {

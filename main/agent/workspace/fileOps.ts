@@ -134,7 +134,7 @@ async function drawTree(folder: string, prefix: string, lines: string[], context
 
 type Action = (args: FileOpsArgs, context: Context) => Promise<Record<string, unknown>>;
 
-const actions: Record<string, Action> = {
+const actions = {
   async read(args, { readable }) {
     const path = readable(args.path);
     return { ...(await readText(path)), path };
@@ -231,7 +231,9 @@ const actions: Record<string, Action> = {
     await drawTree(path, '', lines, context);
     return { tree: lines.join('\n'), count: lines.length, truncated: lines.length >= MAX_TREE_LINES, path };
   },
-};
+} satisfies Record<string, Action>;
+
+export type FileAction = keyof typeof actions;
 
 /** The text that a writing action puts into its file. */
 export function textToWrite({ action, content, data }: FileOpsArgs): string {

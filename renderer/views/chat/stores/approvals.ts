@@ -7,19 +7,21 @@ export const useApprovalStore = defineStore('approvals', () => {
   const requests = shallowRef<ToolApprovalRequest[]>([]);
   const current = computed(() => requests.value.at(-1));
 
+  function withdraw(id: string) {
+    requests.value = requests.value.filter(({ request_id }) => request_id !== id);
+  }
+
   api.chat.onToolApproval((request) => {
-    requests.value = [...requests.value, request];
+    const isKnown = requests.value.some(({ request_id }) => request_id === request.request_id);
+    if (!isKnown) requests.value = [...requests.value, request];
   });
+  api.chat.onToolApprovalEnded(withdraw);
+  void api.chat.invoke('repeatToolApprovals'); // what was asked before this page was loaded
 
   function respond({ request_id }: ToolApprovalRequest, approved: boolean) {
-    requests.value = requests.value.filter((request) => request.request_id !== request_id);
+    withdraw(request_id);
     return api.chat.invoke('respondToolApproval', request_id, approved);
   }
 
-  /** The turn that asked is over. */
-  function withdraw(conversationId: string) {
-    requests.value = requests.value.filter((request) => request.conversation_id !== conversationId);
-  }
-
-  return { current, respond, withdraw };
+  return { current, respond };
 });

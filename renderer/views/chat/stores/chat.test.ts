@@ -1,6 +1,13 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { AppendedChatMessage, ChatSendRequest, ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
+import type {
+  AppendedChatMessage,
+  ChatSendRequest,
+  ChatStreamEvent,
+  ChatTurnEnd,
+  RunningChatTurn,
+  ToolApprovalRequest,
+} from '#common/chat';
 import type { Message } from '#common/records/conversation';
 import { useApprovalStore } from './approvals';
 import { useChatStore } from './chat';
@@ -11,6 +18,10 @@ let turns: { requestId: string; end: (replyId?: string) => void }[];
 let listeners: Set<(event: ChatStreamEvent) => void>;
 let frames: Map<number, () => void>;
 let askForConsent: (request: Partial<ToolApprovalRequest>) => void;
+let endQuestion: (requestId: string) => void;
+let endTurn: (ended: ChatTurnEnd) => void;
+/** A turn that the page has not begun */
+let running: RunningChatTurn | undefined;
 let append: (event: Partial<AppendedChatMessage>) => void;
 
 /** Time goes on with everything that is stored or sent. The back end's clock is behind the page's. */
@@ -33,6 +44,7 @@ const answers: Record<string, (...args: never[]) => unknown> = {
   getNewestMessages: (id: string, limit: number) =>
     stored.filter(({ conversation_id }) => conversation_id === id).slice(-limit),
   cancel: () => true,
+  getRunningTurn: () => running,
   sendMessage: ({ conversationId, requestId = '', content }: ChatSendRequest) => {
     if (content === 'refused') throw new Error('fetch failed');
     store(conversationId, 'user', content);
@@ -44,6 +56,7 @@ let chat: ReturnType<typeof useChatStore>;
 beforeEach(async () => {
   stored = [];
   turns = [];
+  running = undefined;
   listeners = new Set();
   frames = new Map();
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -60,10 +73,18 @@ beforeEach(async () => {
   const onToolApproval = (listener: typeof askForConsent) => {
     askForConsent = listener;
   };
+  const onToolApprovalEnded = (listener: typeof endQuestion) => {
+    endQuestion = listener;
+  };
+  const onTurnEnded = (listener: typeof endTurn) => {
+    endTurn = listener;
+    return () => {};
+  };
   const onAppendMessage = (listener: typeof append) => {
     append = listener;
   };
-  vi.stubGlobal('api', { chat: { invoke, onStream, onToolApproval, onAppendMessage } });
+  const pushes = { onStream, onTurnEnded, onToolApproval, onToolApprovalEnded, onAppendMessage };
+  vi.stubGlobal('api', { chat: { invoke, ...pushes } });
   setActivePinia(createPinia());
   chat = useChatStore();
   await chat.selectBot('a');
@@ -223,22 +244,61 @@ test('what is sent while a conversation is on its way to the screen stands there
   expect(shown()).toEqual(['一', '好', '一', '行']);
 });
 
-test('a newer send takes over: the end of the older one changes neither its marks nor its question', async () => {
-  const approvals = useApprovalStore();
+test('a newer send takes over: the end of the older one does not change its marks', async () => {
   const older = chat.sendMessage('旧');
-  askForConsent({ request_id: '1', conversation_id: 'a1' });
   now();
   const newer = chat.sendMessage('新');
-  expect(approvals.current).toBeUndefined();
-  askForConsent({ request_id: '2', conversation_id: 'a1' });
-  askForConsent({ request_id: '3', conversation_id: 'b' });
   push({ type: 'aborted', content: '[上一轮已被新消息中断]' }, turns[0]);
   await end(older, '[上一轮已被新消息中断]', turns[0]);
   expect([chat.streaming, chat.isRequestCanceled(turns[0]?.requestId)]).toEqual([true, true]);
+  await end(newer, '好');
+  expect(chat.streaming).toBe(false);
+});
+
+test('each question for consent shows once, the newest first, until it is answered here or elsewhere', async () => {
+  const approvals = useApprovalStore();
+  expect(api.chat.invoke).toHaveBeenLastCalledWith('repeatToolApprovals');
+  for (const request_id of ['1', '2', '3', '3']) askForConsent({ request_id });
   await approvals.respond(approvals.current as ToolApprovalRequest, true);
   expect(approvals.current?.request_id).toBe('2');
-  await end(newer, '好');
-  expect([chat.streaming, approvals.current]).toEqual([false, undefined]);
+  endQuestion('1');
+  endQuestion('2');
+  expect(approvals.current).toBeUndefined();
+});
+
+test('a turn that another page has begun is shown from its beginning, and can be stopped', async () => {
+  store('a2', 'user', '查一下');
+  running = {
+    requestId: 'r',
+    told: [{ type: 'tool_start', tools: ['file_ops'] }, { type: 'tool_done' }, { type: 'content', content: '查' }],
+  };
+  await chat.selectConversation('a2');
+  push({ type: 'content', content: '到', requestId: 'r' }, undefined, 'a2');
+  paint();
+  expect([shown(), chat.streaming]).toEqual([['查一下', '查到'], true]);
+  const drawn = keys();
+  await chat.cancel();
+  expect(api.chat.invoke).toHaveBeenLastCalledWith('cancel', 'a2', 'r');
+  push({ type: 'aborted', content: '[已中断]', requestId: 'r' }, undefined, 'a2');
+  endTurn({ requestId: 'other' });
+  endTurn({ requestId: 'r', messageId: store('a2', 'assistant', '[已中断]') });
+  await expect.poll(() => chat.streaming).toBe(false);
+  expect([shown(), keys()]).toEqual([['查一下', '查到\n\n[已中断]'], drawn]);
+  expect(chat.messages[1]?._toolLogs).toEqual(['> calling: file_ops']);
+});
+
+test('a turn that ends while its conversation is opened leaves each message once', async () => {
+  store('a2', 'user', '问');
+  running = { requestId: 'r', told: [] };
+  vi.spyOn(answers, 'getNewestMessages').mockImplementationOnce(async () => {
+    const before = [...stored];
+    await new Promise(setImmediate); // the running turn is told first
+    endTurn({ requestId: 'r', messageId: store('a2', 'assistant', '答') });
+    return before;
+  });
+  await chat.selectConversation('a2');
+  await expect.poll(() => chat.streaming).toBe(false);
+  expect(shown()).toEqual(['问', '答']);
 });
 
 test('a picture that is ready joins its conversation once, unless its order was cancelled', async () => {

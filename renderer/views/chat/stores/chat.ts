@@ -2,9 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue';
 import type { AppendedChatMessage, ChatAttachment, ChatSendRequest } from '#common/chat';
 import type { Conversation, Message, ModelChoice } from '#common/records/conversation';
-import { onLoginEnd } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
-import { useApprovalStore } from './approvals';
 import { type ChatDraft, emptyChatDraft } from './drafts';
 import {
   createSend,
@@ -14,6 +12,8 @@ import {
   findReply,
   followEvent,
   isStored,
+  newMessage,
+  resumeSend,
   type Send,
   type ShownMessage,
   toShown,
@@ -36,7 +36,6 @@ const filled = (list?: string[]) => (list?.length ? [...list] : undefined);
 /** The conversations of the chosen agent, the messages of the open one, and every reply on its way. */
 export const useChatStore = defineStore('chat', () => {
   const account = useCloudAuthStore();
-  const approvals = useApprovalStore();
 
   const conversations = shallowRef<Conversation[]>([]);
   const messages = shallowRef<ShownMessage[]>([]);
@@ -109,7 +108,8 @@ export const useChatStore = defineStore('chat', () => {
   async function selectConversation(id: string) {
     getDraft(id);
     currentConversationId.value = id;
-    await loadMessages(id);
+    // Asked in this order, a turn that ends meanwhile is either joined or among the messages.
+    await Promise.all([joinTurn(id), loadMessages(id)]);
   }
 
   let latestLoad = 0;
@@ -148,7 +148,7 @@ export const useChatStore = defineStore('chat', () => {
 
   /** What a turn has added. The messages before it stay: with their pictures they may be large, or never stored. */
   async function loadTurn({ conversationId: id, question, afterId }: Send) {
-    if (id !== loadedId) return loadMessages(id);
+    if (id !== loadedId || !question) return loadMessages(id);
     const load = ++latestLoad;
     loadedId = undefined;
     const added = await api.chat.invoke('getMessages', id, afterId);
@@ -163,7 +163,7 @@ export const useChatStore = defineStore('chat', () => {
     const known = new Map(messages.value.map((message) => [message.id, message]));
     const send = sends.get(id);
     const question = send && findQuestion(stored, send);
-    if (question && !known.has(question.id)) known.set(question.id, { ...question, _key: send.question.id });
+    if (question && !known.has(question.id)) known.set(question.id, { ...question, _key: send.question?.id });
     if (send?.isOver) {
       const reply = findReply(stored, send);
       if (reply) endedReplies.set(reply.id, reply);
@@ -171,7 +171,7 @@ export const useChatStore = defineStore('chat', () => {
     }
     const shown = stored.map((message) => endedReplies.get(message.id) ?? known.get(message.id) ?? toShown(message));
     // A reply that runs, or that a full disk did not take, stands on screen alone.
-    const unstored = send && !send.replyId ? [...(question ? [] : [send.question]), send.reply] : [];
+    const unstored = send && !send.replyId ? [...(question || !send.question ? [] : [send.question]), send.reply] : [];
     messages.value = [...shown, ...unstored];
   }
 
@@ -180,23 +180,13 @@ export const useChatStore = defineStore('chat', () => {
     const conversationId = currentConversationId.value;
     const botId = currentBotId.value;
     if (!conversationId || !botId) return;
-    const send = createSend(conversationId, text, attachments);
-    send.afterId = messages.value.findLast((each) => each.conversation_id === conversationId && isStored(each))?.id;
-    const { requestId } = send;
-    const replaced = activeRequestIds.get(conversationId);
-    if (replaced) canceledRequestIds.add(replaced);
-    approvals.withdraw(conversationId);
-    activeRequestIds.set(conversationId, requestId);
-    sends.set(conversationId, send);
-    messages.value = [...messages.value, send.question, send.reply];
-
-    const stopFollowing = api.chat.onStream((event) => {
-      if (event.conversationId !== conversationId || (event.requestId && event.requestId !== requestId)) return;
-      if (event.type === 'aborted' || !canceledRequestIds.has(requestId)) followEvent(send, event);
-    });
+    const question = newMessage(conversationId, 'user', { content: text, attachments });
+    const afterId = messages.value.findLast((each) => each.conversation_id === conversationId && isStored(each))?.id;
+    const send = createSend(conversationId, { question, afterId });
+    messages.value = [...messages.value, question, send.reply];
     const request: ChatSendRequest = {
       conversationId,
-      requestId,
+      requestId: send.requestId,
       botId,
       content: text,
       attachments: attachments.length ? attachments : undefined,
@@ -205,7 +195,38 @@ export const useChatStore = defineStore('chat', () => {
       overrideMcpIds: filled(overrides.mcpIds),
       overridePromptSkillDirs: filled(overrides.promptSkillDirs),
     };
-    const refusal = await api.chat.invoke('sendMessage', request).then(
+    await follow(send, () => api.chat.invoke('sendMessage', request));
+  }
+
+  /** Takes up a turn that this page has not begun: it outlives the window that has. */
+  async function joinTurn(id: string) {
+    if (isConversationStreaming(id)) return;
+    const turn = await api.chat.invoke('getRunningTurn', id);
+    if (turn && !isConversationStreaming(id)) void follow(resumeSend(id, turn), () => endOfTurn(turn.requestId));
+  }
+
+  function endOfTurn(requestId: string) {
+    return new Promise<string | undefined>((resolve) => {
+      const stopListening = api.chat.onTurnEnded((ended) => {
+        if (ended.requestId !== requestId) return;
+        stopListening();
+        resolve(ended.messageId);
+      });
+    });
+  }
+
+  /** Shows how a turn goes. `run` brings the id of the message that closes it, when it is over. */
+  async function follow(send: Send, run: () => Promise<string | undefined>) {
+    const { conversationId, requestId } = send;
+    const replaced = activeRequestIds.get(conversationId);
+    if (replaced) canceledRequestIds.add(replaced);
+    activeRequestIds.set(conversationId, requestId);
+    sends.set(conversationId, send);
+    const stopFollowing = api.chat.onStream((event) => {
+      if (event.conversationId !== conversationId || (event.requestId && event.requestId !== requestId)) return;
+      if (event.type === 'aborted' || !canceledRequestIds.has(requestId)) followEvent(send, event);
+    });
+    const refusal = await run().then(
       (replyId) => {
         send.replyId = replyId;
         return undefined;
@@ -216,7 +237,6 @@ export const useChatStore = defineStore('chat', () => {
     endReply(send, refusal);
     const isLatest = () => activeRequestIds.get(conversationId) === requestId;
     if (!isLatest()) return; // a newer send has taken over
-    approvals.withdraw(conversationId);
     refreshBalances();
     if (refusal)
       sends.delete(conversationId); // nothing of it is stored
@@ -234,13 +254,8 @@ export const useChatStore = defineStore('chat', () => {
     if (!conversationId) return false;
     const requestId = activeRequestIds.get(conversationId);
     if (requestId) canceledRequestIds.add(requestId);
-    approvals.withdraw(conversationId);
     return api.chat.invoke('cancel', conversationId, requestId);
   }
-
-  onLoginEnd(() => {
-    for (const id of activeRequestIds.keys()) void cancel(id);
-  });
 
   function appendMessage({ conversationId, requestId, message }: AppendedChatMessage) {
     if (isRequestCanceled(requestId)) return;

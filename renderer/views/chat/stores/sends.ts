@@ -1,6 +1,6 @@
-// One send: the user's message and the reply as they stand on screen until the stored messages take their place.
+// One turn: the user's message and the reply as they stand on screen until the stored messages take their place.
 import { shallowReactive } from 'vue';
-import type { ChatAttachment, ChatStreamEvent } from '#common/chat';
+import type { ChatStreamEvent, RunningChatTurn } from '#common/chat';
 import type { Message } from '#common/records/conversation';
 import { translateError } from '#shell/errorMessages';
 
@@ -21,7 +21,8 @@ export interface ShownMessage extends Message {
 export interface Send {
   conversationId: string;
   requestId: string;
-  question: ShownMessage;
+  /** Absent when the turn began before this page: then it is stored. */
+  question?: ShownMessage;
   reply: ShownMessage;
   /** What the current model call has said so far; the reply shows it with the next frame. */
   text: string;
@@ -45,7 +46,7 @@ let lastNumber = 0;
 
 export const isStored = ({ id }: Message) => !id.startsWith(PROVISIONAL);
 
-function newMessage(conversationId: string, role: Message['role'], fields: Partial<Message>): ShownMessage {
+export function newMessage(conversationId: string, role: Message['role'], fields: Partial<Message>): ShownMessage {
   const id = `${PROVISIONAL}${role}-${++lastNumber}`;
   const created_at = new Date().toISOString();
   const rest = { attachments: [], tool_calls: [], tool_call_id: '', content: '' };
@@ -57,16 +58,23 @@ function createRequestId(conversationId: string): string {
   return `chat-${conversationId}-${Date.now()}-${random}`;
 }
 
-export function createSend(conversationId: string, content: string, attachments: ChatAttachment[]): Send {
+export function createSend(conversationId: string, known: Partial<Send>): Send {
   return {
     conversationId,
     requestId: createRequestId(conversationId),
-    question: newMessage(conversationId, 'user', { content, attachments }),
     reply: shallowReactive({ ...newMessage(conversationId, 'assistant', {}), _growing: true }),
     text: '',
     logs: [],
     closing: '',
+    ...known,
   };
+}
+
+/** A turn that began before this page, as it stands by now */
+export function resumeSend(conversationId: string, { requestId, told }: RunningChatTurn): Send {
+  const send = createSend(conversationId, { requestId });
+  for (const event of told) followEvent(send, event);
+  return send;
 }
 
 /** Shows at once what has arrived: frames stand still while the window is minimised. */
@@ -134,7 +142,7 @@ export function toShown(message: Message): ShownMessage {
 export function findQuestion(messages: Message[], { question, afterId }: Send): Message | undefined {
   return messages
     .slice(messages.findLastIndex(({ id }) => id === afterId) + 1)
-    .findLast((message) => message.role === 'user' && message.content === question.content && isStored(message));
+    .findLast((message) => message.role === 'user' && message.content === question?.content && isStored(message));
 }
 
 /** What the page knows about the stored end of a turn beyond the store: the text that had arrived, and the steps. */
