@@ -11,17 +11,24 @@ export function isBinary(bytes: Uint8Array): boolean {
   return !hasUtf16Mark(bytes) && bytes.subarray(0, TEST_BYTES).includes(0);
 }
 
+type Encoding = 'utf-8' | 'gb18030' | 'utf-16le';
+
 /**
  * The text of a file: UTF-8, unless its bytes are flawless in another encoding that Chinese Windows writes notes and
  * tables in. Of a file that `isCut` the last character may be missing a part.
  */
-export function decodeText(bytes: Uint8Array, isCut = false): string {
-  for (const encoding of hasUtf16Mark(bytes) ? ['utf-16le'] : ['utf-8', 'gb18030']) {
+export function readText(bytes: Uint8Array, isCut = false): { text: string; encoding: Encoding } {
+  const encodings: Encoding[] = hasUtf16Mark(bytes) ? ['utf-16le'] : ['utf-8', 'gb18030'];
+  for (const encoding of encodings) {
     try {
-      return new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: isCut });
+      return { text: new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: isCut }), encoding };
     } catch {
       // not this one
     }
   }
-  return new TextDecoder().decode(bytes);
+  return { text: new TextDecoder().decode(bytes), encoding: 'utf-8' };
+}
+
+export function decodeText(bytes: Uint8Array, isCut = false): string {
+  return readText(bytes, isCut).text;
 }

@@ -76,6 +76,8 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
   await button('新建智能体').click();
   await page.getByLabel('名称', { exact: true }).fill('茶器店主图助手');
   await button('创建').click();
+  await button('创建').waitFor({ state: 'detached' });
+  await expect.poll(() => page.evaluate(() => document.activeElement !== document.body)).toBe(true);
   await button('开始对话').click();
   await button('新建对话').click();
   await page.getByRole('button', { name: '对话：DeepSeek Chat' }).waitFor();

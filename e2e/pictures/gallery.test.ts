@@ -176,3 +176,15 @@ test('a category that cannot be saved says why and keeps the form; a deleted one
   await page.getByText('暂无图片').waitFor();
   expect(pictures.every(existsSync)).toBe(true);
 });
+
+test('a drawing shows no size, which nobody has measured', async () => {
+  const drawing = join(folder, 'teapot.svg');
+  writeFileSync(drawing, '<svg xmlns="http://www.w3.org/2000/svg"><circle r="9"/></svg>');
+  await click('添加图片');
+  expect(await add([drawing])).toBe('已添加 1 张图片');
+  await click('关闭');
+  await cards().first().click();
+  const details = page.getByRole('dialog');
+  await details.getByText('类型').waitFor();
+  expect(await details.getByText('尺寸').count()).toBe(0);
+});

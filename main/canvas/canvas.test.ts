@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getDatabase } from '#main/core/store/database';
 import { addToCreation } from '#main/gallery/archive';
 import { getItem } from '#main/gallery/items';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { getDeletedGenerationIds } from '#main/video/library';
+import { cloneCharacters } from './characters';
 import { canvasOperations as canvas } from './operations';
 
 const dataDir = useTemporaryUserData();
@@ -161,11 +162,60 @@ test('cloned characters keep their order and have pictures of their own', async 
   await canvas.createCharacter(source.id, { name: '骑士', ref_image_path: 'canvas/gone.png' });
   const { id } = await canvas.createCharacter(source.id, { name: '小林', ref_image_path: image_path });
 
-  const [newest, oldest] = await canvas.cloneCharacters(source.id, target.id);
+  const [newest, oldest] = await cloneCharacters(source.id, target.id);
   await canvas.deleteProject(source.id);
   expect(newest?.old_id).toBe(id);
   expect([read(newest?.ref_image_path ?? ''), oldest?.ref_image_path]).toEqual(['face', '']);
   expect(canvas.listCharacters(target.id).map(({ name }) => name)).toEqual(['小林', '骑士']);
+});
+
+test('a duplicate has the settings and edges of its original, and none of its results or files', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {}); // a picture is lost
+  const { id } = canvas.createProject({ title: '茶', concurrency: 3, vision_model_id: 'viewer' });
+  const add = (type: string, data: object) => canvas.createNode(id, { type, position_x: 1, position_y: 2, data }).id;
+  const rewrite = add('aiText', { system_prompt: '', result: '结果', status: 'done' });
+  const result = add('text2img', { tier_id: '4k', result_path: 'original/a.png' });
+  add('quickOrchestrator', { count: 0, detail_count: 0, created_node_ids: [result, 'deleted'] });
+  const photo = add('refImage', {});
+  canvas.updateNode(photo, { data: await canvas.saveNodeImage(id, photo, picture('webp', 'photo')) });
+  add('refImage', { image_data: picture('gif', 'pasted') });
+  add('refImage', { image_path: 'canvas/gone.png' });
+  const face = await canvas.createCharacter(id, { name: '小林' });
+  add('characterRef', { character_id: face.id, character_name: '小林', image_path: 'original/c.png' });
+  add('characterRef', { character_id: 'deleted', character_name: '骑士', image_path: 'original/d.png' });
+  add('foreign', { name: '不明', status: 'error' });
+  canvas.createEdge(id, { source_node_id: rewrite, source_handle: 'a', target_node_id: result, target_handle: 'b' });
+
+  const copy = await canvas.duplicateProject(id);
+  expect(copy).toMatchObject({ title: '茶-副本', concurrency: 3, vision_model_id: 'viewer' });
+  await canvas.deleteProject(id);
+  const nodes = canvas.listNodes(copy.id);
+  expect(nodes.map(({ data }) => data)).toMatchObject([
+    { system_prompt: '', result: '', status: 'idle' },
+    { tier_id: '4k', result_path: '' },
+    { count: 4, detail_count: 0, instruction: '', created_node_ids: [nodes[1]?.id] },
+    { image_path: expect.stringMatching(/webp$/) },
+    { image_path: expect.stringMatching(/gif$/) },
+    { image_path: '' },
+    { character_id: canvas.listCharacters(copy.id)[0]?.id, character_name: '小林' },
+    { character_id: '', character_name: '', image_path: '' },
+    { name: '不明' },
+  ]);
+  expect(nodes.slice(3, 5).map(({ data }) => read(data.image_path ?? ''))).toEqual(['photo', 'pasted']);
+  const ends = { source_node_id: nodes[0]?.id, source_handle: 'a', target_node_id: nodes[1]?.id, target_handle: 'b' };
+  expect(canvas.listEdges(copy.id)).toMatchObject([ends]);
+});
+
+test('a copy that fails on its way is removed', async () => {
+  const { id, addNode } = newProject();
+  addNode();
+  const projects = canvas.listProjects();
+  getDatabase().exec(
+    "CREATE TEMP TRIGGER full BEFORE INSERT ON canvas_nodes BEGIN SELECT raise(ABORT, '磁盘已满'); END",
+  );
+  onTestFinished(() => void getDatabase().exec('DROP TRIGGER full'));
+  await expect(canvas.duplicateProject(id)).rejects.toThrow('磁盘已满');
+  expect(canvas.listProjects()).toEqual(projects);
 });
 
 test("a character's picture stays when the node that made it goes", async () => {

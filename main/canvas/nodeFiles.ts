@@ -130,12 +130,17 @@ export async function saveNodeImage(projectId: string, nodeId: string, dataUrl: 
   return { image_path };
 }
 
-export async function saveNodeVideo(projectId: string, nodeId: string, sourcePath: string) {
-  if (!sourcePath || !existsSync(sourcePath)) throw new Error('源视频文件不存在');
+/** Answers the copy's path. */
+export async function copyIntoNode(projectId: string, nodeId: string, sourcePath: string): Promise<string> {
   const suffix = `${Date.now()}.${extensionOf(sourcePath) || 'mp4'}`;
   const write = (path: string) => copyFile(sourcePath, path);
-  const [video_path = ''] = await replaceNodeFiles(projectId, nodeId, [{ suffix, write }]);
-  return { video_path };
+  const [copied = ''] = await replaceNodeFiles(projectId, nodeId, [{ suffix, write }]);
+  return copied;
+}
+
+export async function saveNodeVideo(projectId: string, nodeId: string, sourcePath: string) {
+  if (!sourcePath || !existsSync(sourcePath)) throw new Error('源视频文件不存在');
+  return { video_path: await copyIntoNode(projectId, nodeId, sourcePath) };
 }
 
 interface Frame {

@@ -1,6 +1,7 @@
 import { withWindow } from '#common/protocol/operations';
-import { cloneCharacters, createCharacter, deleteCharacter, listCharacters } from './characters';
+import { createCharacter, deleteCharacter, listCharacters } from './characters';
 import { deleteNode, deleteProject } from './deletion';
+import { duplicateProject } from './duplication';
 import { createEdge, deleteEdge, listEdges } from './edges';
 import { exportProjectsToFile, importProjectsFromFile } from './exchange/dialogs';
 import { openProjectImageDir } from './folders';
@@ -14,6 +15,7 @@ export const canvasOperations = {
   createProject,
   updateProject,
   deleteProject,
+  duplicateProject,
   listNodes,
   getNode,
   createNode,
@@ -31,7 +33,6 @@ export const canvasOperations = {
   listCharacters,
   createCharacter,
   deleteCharacter,
-  cloneCharacters,
   openProjectImageDir,
   exportProjects: withWindow(exportProjectsToFile),
   importProjects: withWindow(importProjectsFromFile),

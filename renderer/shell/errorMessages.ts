@@ -13,6 +13,8 @@ const PAID_PICTURES: ErrorMap = [
   ['Image generation timed out', TASK_TIMED_OUT],
 ];
 
+const FULL_DISK: ErrorMap = [[/ENOSPC|database or disk is full/, '磁盘空间不足，请清理后重试']];
+
 const ERROR_MAP: ErrorMap = [
   ...PAID_PICTURES,
   ['Insufficient token balance', 'Token 余额不足，请联系管理员充值'],
@@ -22,10 +24,10 @@ const ERROR_MAP: ErrorMap = [
   ['You do not have access to this model', '您没有该模型的使用权限'],
   ['Model not found', '模型未找到'],
   ['Provider disabled', '服务商已禁用'],
-  ['API error 524', '请求超时，请稍后重试'],
-  ['API error 502', '服务器错误，请稍后重试'],
-  ['API error 503', '服务不可用，请稍后重试'],
-  ['API error 504', '网关超时，请稍后重试'],
+  [/(API error |服务器错误 \()524/, '请求超时，请稍后重试'],
+  [/(API error |服务器错误 \()502/, '服务器错误，请稍后重试'],
+  [/(API error |服务器错误 \()503/, '服务不可用，请稍后重试'],
+  [/(API error |服务器错误 \()504/, '网关超时，请稍后重试'],
   ['ETIMEDOUT', '请求超时，请检查网络后重试'],
   ['ECONNRESET', '连接被重置，请重试'],
   ['ECONNREFUSED', '连接被拒绝，请检查网络或服务器状态'],
@@ -90,8 +92,7 @@ const ERROR_MAP: ErrorMap = [
   ['ENOENT: no such file or directory', '文件或文件夹不存在，可能已被移动或删除'],
   ['EACCES: permission denied', '没有访问该文件或文件夹的权限'],
   ['EPERM: operation not permitted', '没有访问该文件或文件夹的权限'],
-  ['ENOSPC', '磁盘空间不足，请清理后重试'],
-  ['database or disk is full', '磁盘空间不足，请清理后重试'],
+  ...FULL_DISK,
 ];
 
 function knownMessage(text: string, map = ERROR_MAP) {
@@ -102,6 +103,9 @@ function knownMessage(text: string, map = ERROR_MAP) {
 
 /** For those who explain causes in their own words: what stands above any cause */
 export const paidPictureMessage = (text: string) => knownMessage(text, PAID_PICTURES);
+
+/** For reasons that name files, which `translateError` leaves out: only a full disk is explained. */
+export const explainFullDisk = (reason = '') => knownMessage(reason, FULL_DISK) ?? reason;
 
 /** The service's own sentence inside "LLM API error 400: {…}", when there is one. */
 function unwrap(text: string) {

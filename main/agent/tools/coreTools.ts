@@ -2,12 +2,13 @@
 import { entryOf, isRecord } from '#common/loose';
 import { throwIfAborted } from '#main/core/abort';
 import { getDataDir } from '#main/core/installation/dataDir';
-import { isBinaryDocument, parseDocument } from '#main/knowledge/documentParser';
+import { isBinaryDocument } from '#main/knowledge/documentParser';
 import { executeKbTool } from '#main/knowledge/kbTools';
 import { runCommand } from '../workspace/commands';
 import { type FileAction, type FileOpsArgs, runFileOps } from '../workspace/fileOps';
 import { backupBeforeWrite } from '../workspace/filePreview';
-import { isNetworkPath, validateReadPath } from '../workspace/workspacePaths';
+import { isNetworkPath } from '../workspace/workspacePaths';
+import { readDocument } from './documents';
 import { executeImageGen } from './imageGenTool';
 import { pieceOf } from './longTexts';
 import { loadPromptSkill } from './promptSkillTool';
@@ -107,13 +108,6 @@ async function runFileTool(args: Args, context: ToolContext): Promise<unknown> {
   throwIfAborted(signal); // nothing is written after a stop
   const result = withWorkspace(await runFileOps(args as FileOpsArgs, workspace, { signal }), workspace);
   return action === 'read' ? pieceOf(result, offset) : result;
-}
-
-async function readDocument(path: string, { workspace, signal }: ToolContext): Promise<unknown> {
-  const document = await parseDocument(validateReadPath(path, workspace), { signal });
-  const { ok, text, parser, size, truncated, error } = document;
-  if (!ok) return { error: error || '文档解析失败', parser, path };
-  return { content: text, path, parser, size, ...(truncated && { truncated }) };
 }
 
 /** Tells the model where relative paths lead. */

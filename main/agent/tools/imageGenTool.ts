@@ -1,8 +1,9 @@
 // The tool `image_gen`. A picture takes longer than a reply should wait: it is made behind the chat and appears in the
 // conversation when it is ready.
 
+import { existsSync } from 'node:fs';
 import { copyFile, mkdir } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
+import { basename, extname, format, join, parse } from 'node:path';
 import { messageOf } from '#common/errors';
 import { localFileUrl } from '#common/localFile';
 import { oneAtATime } from '#common/queues';
@@ -15,7 +16,6 @@ import { listModelProviders } from '#main/models/modelProviders';
 import { getConversation } from '#main/records/conversations';
 import { addMessage } from '#main/records/messages';
 import { isChatRequestCanceled } from '../turn/runningTurns';
-import { keepReplacedFile } from '../workspace/filePreview';
 import { validateWritePath } from '../workspace/workspacePaths';
 import type { ToolContext } from './toolContext';
 
@@ -118,8 +118,16 @@ async function makeImage(args: ImageGenArgs, context: ImageContext): Promise<str
   }
 }
 
-/** Of pictures that end together under one name, each keeps the one before it. */
+/** Pictures that end together may have one name. */
 const inTurn = oneAtATime();
+
+/** With a number where the name is taken: a message goes on showing the file that it names. */
+function freePath(path: string): string {
+  const { dir, name, ext } = parse(path);
+  let free = path;
+  for (let number = 2; existsSync(free); number++) free = format({ dir, name: `${name}-${number}`, ext });
+  return free;
+}
 
 /** The copy's path; nothing where it could not, or must not, be made. */
 async function copyToWorkspace(
@@ -131,13 +139,13 @@ async function copyToWorkspace(
   try {
     const folder = validateWritePath(output_dir || 'images', workspace);
     const name = output_filename ? output_filename + (extname(stored) || '.png') : basename(stored);
-    const target = validateWritePath(join(folder, name), workspace);
+    const named = validateWritePath(join(folder, name), workspace);
     await mkdir(folder, { recursive: true });
-    await inTurn(async () => {
-      await keepReplacedFile(target);
+    return await inTurn(async () => {
+      const target = freePath(named);
       await replaceFileBy(target, (beside) => copyFile(stored, beside));
+      return target;
     });
-    return target;
   } catch (error) {
     console.warn('[image_gen bg] no copy in the workspace:', error);
     return undefined;

@@ -86,7 +86,7 @@ export const coreToolDefs = [
           '也可用 1:3 到 3:1 之间的自定义比例，或像素尺寸（如 1024x1536）。默认 1:1',
       ),
       output_dir: text('可选，图片另存的目录，相对路径位于工作区内；默认保存到工作区的 images 目录'),
-      output_filename: text('可选，自定义输出文件名（不含扩展名，如 cover_bg）'),
+      output_filename: text('可选，自定义输出文件名（不含扩展名，如 cover_bg），已有同名文件时自动加序号'),
       ref_image_ids: texts('可选，用作参考图的图片附件ID。使用系统提示中列出的最近图片附件ID，不要填写 base64 内容'),
     },
     ['action'],

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { cpSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
@@ -43,6 +43,19 @@ test('a document is read as text, and a broken one tells why it is not', async (
   expect(await run('file_ops', { action: 'read', path: fixture('empty.docx') })).toMatchObject({
     error: expect.stringContaining('未从文档中提取到可读文字'),
   });
+});
+
+test('a document that is read piece by piece is parsed once, until it changes', async () => {
+  const path = join(workspace, 'plan.docx');
+  const read = () => run('file_ops', { action: 'read', path });
+  cpSync(fileURLToPath(new URL('../../knowledge/fixtures/plan.docx', import.meta.url)), path);
+  utimesSync(path, 1, 1);
+  const whole = await read();
+  writeFileSync(path, Buffer.alloc(statSync(path).size));
+  utimesSync(path, 1, 1);
+  expect(await read()).toEqual(whole);
+  utimesSync(path, 2, 2);
+  expect(await read()).toMatchObject({ error: expect.stringContaining('解析失败') });
 });
 
 test('the knowledge tools see the categories of the turn', async () => {

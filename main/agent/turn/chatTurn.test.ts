@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
 import type { Bot, BotInput } from '#common/records/bot';
@@ -474,9 +474,6 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   onTestFinished(service.stop);
   const held = service.hold();
   const copy = join(workspacePath(conversation.id), 'images', 'cat (1).png');
-  mkdirSync(dirname(copy), { recursive: true });
-  writeFileSync(copy, 'mine');
-  writeFileSync(`${copy}.bak`, 'older');
   const order = {
     action: 'generate',
     prompt: '一只[猫]\n(坐着)',
@@ -510,25 +507,28 @@ test('an ordered picture ends the turn, and appears in the conversation and its 
   held[0]?.();
   await expect.poll(() => window.pushed.at(-1)?.event).toBe('chat:appendMessage');
   expect(readFileSync(copy)).toEqual(PICTURE);
-  expect(['.bak', '.bak2'].map((end) => readFileSync(copy + end, 'utf8'))).toEqual(['older', 'mine']);
   const address = encodeURIComponent(copy).replace('(', '%28').replace(')', '%29');
   expect(stored().at(-1)).toBe(`assistant: ![一只 猫  (坐着)](local-file://img?p=${address})`);
 });
 
-test('pictures that end together under one name replace each other one by one', async () => {
+test('pictures with the name of a file that is there take the next free ones', async () => {
   useBot({ enable_image_gen: 1 });
   const service = await startImageService();
   onTestFinished(service.stop);
   service.otherwise = drawn;
-  const order = { action: 'generate', prompt: '猫', model_provider_id: service.addProvider().id, model_id: 'i' };
-  const count = 6;
-  model.replies = [{ calls: new Array(count).fill(['image_gen', { ...order, output_filename: 'cat' }]) }];
-  await send('画');
-  const shown = () => window.pushed.filter(({ event }) => event === 'chat:appendMessage');
-  await expect.poll(() => shown().length).toBe(count);
   const folder = join(workspacePath(conversation.id), 'images');
-  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name)));
-  expect(files).toEqual(new Array(count).fill(PICTURE));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'cat.png'), 'mine');
+  const order = { action: 'generate', prompt: '猫', model_provider_id: service.addProvider().id, model_id: 'i' };
+  model.replies = [{ calls: new Array(3).fill(['image_gen', { ...order, output_filename: 'cat' }]) }];
+  await send('画');
+  const shown = () => stored().filter((message) => message.startsWith('assistant: ![猫]'));
+  await expect.poll(() => shown().length).toBe(3);
+  expect(readFileSync(join(folder, 'cat.png'), 'utf8')).toBe('mine');
+  for (const name of ['cat-2.png', 'cat-3.png', 'cat-4.png']) {
+    expect(readFileSync(join(folder, name))).toEqual(PICTURE);
+    expect(shown().join()).toContain(encodeURIComponent(join(folder, name)));
+  }
 });
 
 test('a picture is copied to no other computer', async () => {

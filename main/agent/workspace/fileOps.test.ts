@@ -57,6 +57,17 @@ test('a model writes, reads, moves and deletes files of its workspace', async ()
   expect(await run({ action: 'delete', path: 'copies' })).toMatchObject({ error: expect.stringContaining('ENOENT') });
 });
 
+test.each([
+  { encoding: 'gb18030', there: 'd6d0cec4' },
+  { encoding: 'utf-16le', there: 'fffe2d4e8765' },
+])('text goes behind $encoding in the same encoding', async ({ encoding, there }) => {
+  writeFileSync(inWorkspace('notes.txt'), Buffer.from(there, 'hex'));
+  const added = ',a简繁體€✅😀龘\ue000';
+  await run({ action: 'append', path: 'notes.txt', content: added });
+  const bytes = readFileSync(inWorkspace('notes.txt'));
+  expect(new TextDecoder(encoding, { fatal: true }).decode(bytes)).toBe(`中文${added}`);
+});
+
 test('nothing outside the workspace is written, and nothing happens without a target', async () => {
   writeFileSync(join(outside, 'ws2'), 'keep');
   const denied = { error: expect.stringMatching(/^Write denied: path ".*" is outside workspace ".*"$/) };

@@ -20,10 +20,11 @@ import {
 import { dirname, join } from 'node:path';
 import { messageOf } from '#common/errors';
 import { entryOf } from '#common/loose';
-import { decodeText } from '#common/textEncoding';
+import { decodeText, readText } from '#common/textEncoding';
 import { replaceFileBy } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
+import { encodeGb18030 } from './gb18030';
 import { matchesGlob } from './glob';
 import { realPathOf, validateEntryPath, validateReadPath, validateWritePath } from './workspacePaths';
 
@@ -86,21 +87,24 @@ async function sizeOf(path: string): Promise<number> {
   return found.size;
 }
 
-async function readText(path: string) {
+async function readStart(path: string) {
   const size = await sizeOf(path);
-  if (size <= MAX_READ_BYTES) return { content: decodeText(await readFile(path)) };
+  if (size <= MAX_READ_BYTES) return { bytes: await readFile(path), size, isCut: false };
   const file = await open(path);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_READ_BYTES), 0, MAX_READ_BYTES, 0);
-    return {
-      content: decodeText(buffer.subarray(0, bytesRead), true),
-      truncated: true,
-      size,
-      hint: '只能读取文件的前 4MB，其余部分请用 run_command 读取',
-    };
+    return { bytes: buffer.subarray(0, bytesRead), size, isCut: true };
   } finally {
     await file.close();
   }
+}
+
+/** In the encoding of the text that is there. */
+async function encodeFor(path: string, text: string): Promise<Buffer> {
+  const there = await readStart(path).catch(() => undefined);
+  const encoding = there && readText(there.bytes, there.isCut).encoding;
+  if (encoding === 'gb18030') return encodeGb18030(text);
+  return Buffer.from(text, encoding);
 }
 
 /** A file that is there stays whole when the disk fills. Not stopped by an abort, which may come a moment too late. */
@@ -137,7 +141,10 @@ type Action = (args: FileOpsArgs, context: Context) => Promise<Record<string, un
 const actions = {
   async read(args, { readable }) {
     const path = readable(args.path);
-    return { ...(await readText(path)), path };
+    const { bytes, size, isCut } = await readStart(path);
+    const content = decodeText(bytes, isCut);
+    if (!isCut) return { content, path };
+    return { content, truncated: true, size, hint: '只能读取文件的前 4MB，其余部分请用 run_command 读取', path };
   },
   async write(args, { writable }) {
     const path = writable(args.path);
@@ -146,7 +153,7 @@ const actions = {
   },
   async append(args, { writable }) {
     const path = writable(args.path);
-    await appendFile(path, textToWrite(args), { flush: true });
+    await appendFile(path, await encodeFor(path, textToWrite(args)), { flush: true });
     return { success: true, path };
   },
   async list(args, context) {

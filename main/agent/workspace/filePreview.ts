@@ -1,9 +1,8 @@
 // What stands between a model and the user's files: a preview to consent to, and a copy of what gets replaced.
-import { constants } from 'node:fs';
 import { copyFile, readFile, stat } from 'node:fs/promises';
 import { decodeText, isBinary } from '#common/textEncoding';
 import type { FileWritePreview } from '#common/tools';
-import { flushFile, replaceFileBy } from '#main/core/files';
+import { replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
 import { isNetworkPath, resolveInWorkspace, validateWritePath } from './workspacePaths';
 
@@ -53,20 +52,5 @@ export async function backupBeforeWrite(args: FileOpsArgs, root?: string): Promi
     if (found.isFile() && found.size > 0) await replaceFileBy(`${path}.bak`, (beside) => copyFile(path, beside));
   } catch {
     // There is nothing to keep, or nowhere to keep it.
-  }
-}
-
-/** For a file that is about to be replaced although nobody was asked: no earlier copy gives way to this one. */
-export async function keepReplacedFile(path: string): Promise<void> {
-  const found = await stat(path).catch(() => undefined);
-  if (!found?.size) return;
-  for (let number = 1; ; number++) {
-    const kept = `${path}.bak${number > 1 ? number : ''}`;
-    try {
-      await copyFile(path, kept, constants.COPYFILE_EXCL);
-      return await flushFile(kept);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    }
   }
 }

@@ -47,7 +47,12 @@ test('headers name the login, the reseller and, where asked, the device', async 
 
 test.each([
   { why: 'no connection', answer: () => Promise.reject(new TypeError('Failed to fetch')), message: /^网络请求失败/ },
-  { why: 'an error page', answer: () => new Response('<html>', { status: 502 }), message: '服务器错误 (502)' },
+  {
+    why: 'a cloud that is away',
+    answer: () => new Response('<html>', { status: 502 }),
+    message: '服务器错误，请稍后重试',
+  },
+  { why: 'an error page', answer: () => new Response('<html>', { status: 413 }), message: '服务器错误 (413)' },
   { why: 'an empty success', answer: () => new Response('', { status: 200 }), message: '服务器返回了无效的响应' },
   { why: 'a refusal', answer: () => json(422, { error: '余额不足' }), message: '余额不足' },
   { why: 'a refusal without a word', answer: () => json(500, {}), message: 'HTTP 500' },

@@ -3,6 +3,7 @@
 import { getCloudApiBase } from '#common/cloud/address';
 import { messageOf } from '#common/errors';
 import { membersOf } from '#common/loose';
+import { translateError } from '../errorMessages';
 import { getDeviceId } from './deviceId';
 import { clearCloudAuth, currentLogin, getCloudToken, setCloudToken } from './token';
 
@@ -45,7 +46,7 @@ export async function request<Answer>(
   { withDeviceId = false } = {},
 ): Promise<Answer> {
   const { ok, status, data } = await sendAuthorised({ method, path, body, withDeviceId }, currentLogin());
-  if (data === undefined) throw new Error(ok ? '服务器返回了无效的响应' : `服务器错误 (${status})`);
+  if (data === undefined) throw new Error(ok ? '服务器返回了无效的响应' : translateError(`服务器错误 (${status})`));
   if (!ok) throw new CloudRefusal(errorOf(data) || `HTTP ${status}`, status);
   return data as Answer;
 }

@@ -1,4 +1,5 @@
 import { nextTick, onBeforeUnmount, onMounted, type Ref } from 'vue';
+import { giveFocus, placesAround } from '../controls/overlays/focusPlace';
 
 /** A form that opens in its page takes the focus, and gives it back when it closes. */
 export function useFormFocus(form: Readonly<Ref<HTMLElement | null>>) {
@@ -8,8 +9,11 @@ export function useFormFocus(form: Readonly<Ref<HTMLElement | null>>) {
     form.value?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true });
   });
   onBeforeUnmount(async () => {
+    // The button of an empty page goes before its form comes.
+    const returnTo = opener === document.body ? form.value : opener;
+    const places = placesAround(form.value);
     await nextTick();
     const isFree = document.activeElement === document.body; // unless another form has opened in its place
-    if (isFree && opener instanceof HTMLElement) opener.focus();
+    if (isFree && returnTo) giveFocus(returnTo, places);
   });
 }

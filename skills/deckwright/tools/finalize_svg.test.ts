@@ -112,6 +112,7 @@ describe('finished pages look as drawn', () => {
     {
       what: 'photos of a camera that was held in any way, whole and cropped',
       elements: ORIENTATIONS.flatMap((orientation) => [
+        `<image href="../images/${orientation}.jpg" x="${orientation * 11}%" y="50%" width="10%" height="20%"/>`,
         `<image href="../images/${orientation}.jpg" x="${orientation * 140}" y="40" width="120" height="120"/>`,
         `<clipPath id="c${orientation}"><rect x="${orientation * 140}" y="240" width="120" height="80" rx="20"/></clipPath>
          <image href="../images/${orientation}.jpg" x="${orientation * 140}" y="240" width="120" height="80" preserveAspectRatio="xMidYMid slice" clip-path="url(#c${orientation})" transform="translate(0 9)"><title>A</title></image>`,

@@ -4,6 +4,7 @@ import { applyEdits, type Edit } from '../finalize/edits';
 import { embedIconsInFile } from '../finalize/icons';
 import { fixImageAspectInSvg } from '../finalize/imageAspect';
 import { declareXlink, embedImagesInSvg } from '../finalize/imageData';
+import { resolvePercentages } from '../finalize/percentages';
 import { processRoundedRects } from '../finalize/roundedRects';
 import { flattenTspanInSvg } from '../finalize/text';
 import { copyTree } from '../shared/files';
@@ -94,7 +95,7 @@ function readCommandLine(args: string[]) {
 /** Runs the steps over one page, which is written once, and adds up what each of them changed and has to say. */
 function finalizePage(pagePath: string, steps: Step[], counts: Map<Step, number>, notices: Set<string>): void {
   const original = readFileSync(pagePath, 'utf8');
-  let page = original;
+  let page = applyEdits(original, resolvePercentages(original));
   for (const step of [...steps.filter(({ isLast }) => !isLast), ...steps.filter(({ isLast }) => isLast)]) {
     const edits = step.findEdits(page, pagePath);
     if (!edits.length) continue;

@@ -12,9 +12,7 @@ const load = async (id: string) => (await store.loadProject(id)) as OpenProject;
 
 beforeEach(() => {
   setActivePinia(createPinia());
-  const readFileBase64 = async (_: string, path: string) =>
-    path.includes('gone') ? Promise.reject(new Error()) : 'AA';
-  backEnd = startTestBackEnd({ dataDir: { get: async () => '/data' }, chat: { invoke: readFileBase64 } });
+  backEnd = startTestBackEnd();
   store = useCanvasStore();
 });
 
@@ -102,49 +100,4 @@ test('writes to a node add up, store no view keys, and are left out when they ch
   ]);
   expect(writes.map(({ status }) => status)).toEqual(['rejected', 'fulfilled', 'fulfilled']);
   expect(backEnd.stored('a')).toEqual({ text: '旧', result: '新', status: 'done' });
-});
-
-test('a duplicate has the settings and edges of its original, and none of its results or files', async () => {
-  const id = backEnd.add({
-    project: { title: '茶', concurrency: 3 },
-    nodes: {
-      rewrite: ['aiText', { system_prompt: '', result: '结果', status: 'done' }],
-      picture: ['text2img', { tier_id: '4k', result_path: 'original/a.png' }],
-      plan: ['quickOrchestrator', { count: 0, detail_count: 0, created_node_ids: ['picture', 'deleted'] }],
-      photo: ['refImage', { image_path: 'original/b.webp' }],
-      lost: ['refImage', { image_path: 'original/gone.png' }],
-      face: ['characterRef', { character_id: 'old', character_name: '小林', image_path: 'original/c.png' }],
-      stranger: ['characterRef', { character_id: 'deleted', character_name: '骑士', image_path: 'original/d.png' }],
-      foreign: ['foreign', { name: '不明', status: 'error' }],
-    },
-    edges: [['rewrite', 'picture', 'text-input']],
-  });
-  backEnd.operations.cloneCharacters = () => [{ old_id: 'old', new_id: 'new', ref_image_path: 'copy/c.png' }];
-  backEnd.operations.saveNodeImage = (_project: string, _node: string, url: string) => {
-    expect(store.projects).toEqual([]); // it could be opened half made
-    return { image_path: `copy/${url}` };
-  };
-
-  const copy = await store.duplicateProject(id);
-  const nodes = backEnd.listNodes(copy.id);
-  expect(store.projects).toMatchObject([{ title: '茶-副本', concurrency: 3, vision_model_id: 'viewer' }]);
-  expect(nodes.map(({ data }) => data)).toMatchObject([
-    { system_prompt: '', result: '', status: 'idle' },
-    { tier_id: '4k', result_path: '' },
-    { count: 4, detail_count: 0, instruction: '', created_node_ids: [nodes[1]?.id] },
-    { image_path: 'copy/data:image/webp;base64,AA' },
-    { image_path: '' },
-    { character_id: 'new', character_name: '小林', image_path: 'copy/c.png' },
-    { character_id: '', character_name: '', image_path: '' },
-    { name: '不明' },
-  ]);
-  expect(backEnd.listEdges(copy.id)).toMatchObject([{ source_node_id: nodes[0]?.id, target_node_id: nodes[1]?.id }]);
-});
-
-test('a copy that fails on its way is removed', async () => {
-  const id = addChain();
-  backEnd.operations.cloneCharacters = () => [];
-  backEnd.operations.createEdge = () => Promise.reject(new Error('磁盘已满'));
-  await expect(store.duplicateProject(id)).rejects.toThrow('磁盘已满');
-  expect([backEnd.invoke.mock.lastCall?.[0], store.projects]).toEqual(['deleteProject', []]);
 });

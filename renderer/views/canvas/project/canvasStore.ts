@@ -1,10 +1,9 @@
 import { defineStore } from 'pinia';
-import { computed, shallowReactive, shallowRef } from 'vue';
+import { computed, shallowRef } from 'vue';
 import type { CanvasProject, CanvasProjectInput } from '#common/records/canvas';
 import { useRecordList } from '#shell/stores/recordList';
 import { ENGINE_SERVICES } from '../engine/services';
 import { resumeVideoTasks } from '../engine/video/following';
-import { copyContents } from './duplicate';
 import { createOpenProject, getHeldProject, type OpenProject } from './openProject';
 
 async function readProject(id: string): Promise<OpenProject | undefined> {
@@ -34,9 +33,6 @@ export const useCanvasStore = defineStore('canvas', () => {
     update: (id, fields) => api.canvas.invoke('updateProject', id, fields),
     delete: (id) => api.canvas.invoke('deleteProject', id),
   });
-  /** Copies that are being made */
-  const incomplete = shallowReactive(new Set<string>());
-  const projects = computed(() => list.records.value.filter(({ id }) => !incomplete.has(id)));
   const opened = shallowRef<OpenProject>();
   const currentProject = computed(() => opened.value?.project);
   let latestLoad = 0;
@@ -75,26 +71,13 @@ export const useCanvasStore = defineStore('canvas', () => {
     if (currentProject.value?.id === id) reset();
   }
 
-  async function duplicateProject(sourceId: string) {
-    const listed = list.records.value.find(({ id }) => id === sourceId);
-    const source = listed ?? (await api.canvas.invoke('getProject', sourceId));
-    if (!source) throw new Error('Project not found');
-    const { id: _id, created_at: _created, updated_at: _updated, ...settings } = source;
-    const copy = await list.create({ ...settings, title: `${source.title}-副本` });
-    incomplete.add(copy.id);
-    try {
-      await copyContents(sourceId, copy.id);
-    } catch (error) {
-      await list.remove(copy.id).catch(() => {}); // the first cause is the one to tell
-      throw error;
-    } finally {
-      incomplete.delete(copy.id);
-    }
-    return copy;
+  async function duplicateProject(id: string) {
+    const copy = await api.canvas.invoke('duplicateProject', id);
+    list.records.value = [copy, ...list.records.value];
   }
 
   return {
-    projects,
+    projects: list.records,
     opened,
     currentProject,
     fetchProjects: list.load,

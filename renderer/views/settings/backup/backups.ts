@@ -12,6 +12,7 @@ import {
   DIALOG_CANCELLED,
 } from '#common/installation/backup';
 import { showToast } from '#shell/controls/overlays/toast';
+import { explainFullDisk } from '#shell/errorMessages';
 import { useResult } from '../result';
 
 const RESULT_MS = 4000;
@@ -80,7 +81,7 @@ export const useBackupStore = defineStore('backups', () => {
 
   async function saveBackupSettings() {
     const answer = await api.backup.invoke('setSettings', settings.interval, settings.maxCount).catch(asFailure);
-    if (!answer.success) tell('error', `保存设置失败: ${answer.error}`, RESULT_MS);
+    if (!answer.success) tell('error', `保存设置失败: ${explainFullDisk(answer.error)}`, RESULT_MS);
   }
 
   function startTask(kind: 'backup' | 'restore') {
@@ -100,7 +101,7 @@ export const useBackupStore = defineStore('backups', () => {
       tell('success', '备份完成', RESULT_MS);
       await loadBackups();
     } catch (error) {
-      tell('error', `备份失败: ${messageOf(error)}`, RESULT_MS);
+      tell('error', `备份失败: ${explainFullDisk(messageOf(error))}`, RESULT_MS);
     }
     endTask();
   }
@@ -117,7 +118,7 @@ export const useBackupStore = defineStore('backups', () => {
       tell('success', '恢复成功，应用即将重启...');
       return true;
     }
-    if (error !== DIALOG_CANCELLED) tell('error', `恢复失败: ${error}`, RESTORE_FAILURE_MS);
+    if (error !== DIALOG_CANCELLED) tell('error', `恢复失败: ${explainFullDisk(error)}`, RESTORE_FAILURE_MS);
     endTask();
     void loadBackups(); // there is a new snapshot, perhaps an imported archive, and older ones may be gone
     return false;
@@ -127,7 +128,7 @@ export const useBackupStore = defineStore('backups', () => {
     const { success, error } = await api.backup.invoke('exportTo', fileName).catch(asFailure);
     if (task.value === 'restore') return; // a long copy must not take the line from a restore begun meanwhile
     if (success) tell('success', '已导出', RESULT_MS);
-    else if (error !== DIALOG_CANCELLED) tell('error', `导出失败: ${error}`, RESULT_MS);
+    else if (error !== DIALOG_CANCELLED) tell('error', `导出失败: ${explainFullDisk(error)}`, RESULT_MS);
   }
 
   async function removeBackup({ fileName }: BackupRecord) {
