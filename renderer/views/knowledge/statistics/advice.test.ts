@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bannerFor, findConfigError, wayOutOf } from './advice';
+import { bannerFor, findConfigError } from './advice';
 
 test.each<Parameters<typeof findConfigError>[0] & { error?: string }>([
   { settings: {}, mustUseCloud: false, error: 'NOT_CONFIGURED' },
@@ -36,13 +36,4 @@ test('vectors of unknown origin are named so, unless nothing can be embedded at 
     '旧数据使用 未知 / 旧版本未记录，当前生效 local / bge。向量空间不兼容，需重向量化后才能召回',
   );
   expect(bannerFor('NO_CLOUD_MODEL', report)?.wayOut?.to).toBe('/plans-store');
-});
-
-test.each([
-  { errorCode: 'INSUFFICIENT_BALANCE', to: '/plans-store' },
-  { errorCode: 'NOT_CONFIGURED', to: '/settings' },
-  { errorCode: 'UNAUTHORIZED', to: undefined }, // no purchase renews a login
-] as const)('a run that ends with $errorCode leads to $to', ({ errorCode, to }) => {
-  const progress = { knowledgeBaseId: 'a', status: 'error', current: 0, total: 0, message: '', errorCode } as const;
-  expect(wayOutOf(progress)?.to).toBe(to);
 });

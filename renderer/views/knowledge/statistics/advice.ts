@@ -70,7 +70,7 @@ function describeMismatch({ legacy = [], current }: EmbeddingMismatchReport): st
 }
 
 export function wayOutOf(progress: VectorizeProgress | null): WayOut | undefined {
-  const code = progress?.errorCode;
+  const code = progress?.errorCode ?? '';
   if (code === 'NOT_CONFIGURED') return SETTINGS;
-  return code === 'INSUFFICIENT_BALANCE' || code === 'NO_CLOUD_MODEL' ? PURCHASE : undefined;
+  return ['INSUFFICIENT_BALANCE', 'NO_CLOUD_MODEL', 'UNAUTHORIZED'].includes(code) ? PURCHASE : undefined;
 }
