@@ -192,10 +192,16 @@ test('the save dialog asks for a name and a category, makes one on the spot and 
 
   await click('保存一张');
   expect(await save.getByLabel('文件名').inputValue()).toBe('拼图');
-  await save.getByLabel('文件名').fill(' ');
   await save.getByRole('button', { name: '+ 新建分类' }).click();
   await save.getByPlaceholder('分类名称').fill('不要了');
   await save.getByRole('button', { name: '取消' }).last().click();
+
+  await click('保存一张');
+  await save.getByLabel('文件名').fill(' ');
+  await save.getByRole('button', { name: '+ 新建分类' }).click();
+  await save.getByPlaceholder('分类名称').fill('也不要了');
+  await save.getByText('新品').click();
+  await save.getByRole('button', { name: '保存' }).click();
 
   await click('保存一张');
   await save.getByRole('button', { name: '+ 新建分类' }).click();
@@ -205,6 +211,7 @@ test('the save dialog asks for a name and a category, makes one on the spot and 
   const choices = (await events()).map((event) => JSON.parse(event.replace('save ', '')));
   expect(choices).toEqual([
     { categoryId: '新品', filename: '秋' },
+    { categoryId: '新品', filename: '' },
     { categoryId: '没有确定', filename: '拼图' },
   ]);
 });

@@ -43,7 +43,7 @@ async function writeArchive({ path, manifest, files }: ZipOrder, signal: AbortSi
       const adding = addEntry(zip, DATA_PREFIX + file.relPath, content, file).then(() => packed.push(file));
       await adding.catch(leaveOutGone(file));
     }
-    if (packed.length < files.length || packed.some((file, place) => file !== files[place])) {
+    if (files.some((file, place) => file !== packed[place])) {
       zip.remove(MANIFEST_NAME);
       await addManifest(zip, { ...manifest, ...contentsOf(packed) });
     }

@@ -50,7 +50,7 @@ export function prepareSkillsSoon(): void {
   soon = setTimeout(() => void getSkillsDir().catch(complain), AFTER_START_MS).unref();
 }
 
-/** Done when no shipped skill is being copied; what has not reached the disk yet is copied again by the next start. */
+/** Done when no shipped skill is being copied; the next start looks whether all of it has reached the disk. */
 export async function restBundledSkills(): Promise<void> {
   clearTimeout(soon);
   await copying;

@@ -136,9 +136,10 @@ test('a run takes what is still being stored, and two presses are one', async ()
   await model.answer('c');
   await Promise.all(singles);
 
-  operations.updateNode = () => Promise.reject(new Error('磁盘已满'));
+  operations.updateNode = () => Promise.reject(new Error('database or disk is full'));
   open.drafts.add(() => type('d'));
-  expect(await runWorkflow(open, model.services)).toEqual({ ok: false, message: '磁盘已满' });
+  const message = '磁盘空间不足，请清理后重试';
+  expect(await runWorkflow(open, model.services)).toEqual({ ok: false, message });
   expect(model.asked()).toEqual(['b', 'c']);
 });
 

@@ -4,6 +4,7 @@ import { messageOf } from '#common/errors';
 import { entryOf } from '#common/loose';
 import type { CanvasNode } from '#common/records/canvas';
 import { currentLogin } from '#shell/cloud/token';
+import { translateError } from '#shell/errorMessages';
 import { type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
 import type { OpenProject } from '../project/openProject';
 import type { EngineServices } from './executor';
@@ -85,7 +86,7 @@ export async function runWorkflow(open: OpenProject, services = ENGINE_SERVICES)
     await open.storeEdits();
     return await runAll(open, services);
   } catch (error) {
-    return { ok: false, message: messageOf(error) || '工作流执行失败' };
+    return { ok: false, message: translateError(messageOf(error, '工作流执行失败')) };
   } finally {
     workflowRun.workflowRunning = false;
     workflowRun.runningProjectId = undefined;

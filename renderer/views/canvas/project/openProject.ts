@@ -38,7 +38,7 @@ export interface OpenProject extends Graph {
     set: NodeData | ((newest: NodeData) => NodeData),
     unset?: (keyof NodeData)[],
   ): Promise<void>;
-  /** What an editor keeps back for a moment, such as a text that is being typed: each function stores it at once. */
+  /** What is on screen and not stored, such as a text that is being typed, or whose save failed: each function stores it. */
   readonly drafts: Set<() => Promise<void>>;
   /** Settles when all that the user has changed so far is stored, and fails with the reason when some of it is not. */
   storeEdits(): Promise<void>;

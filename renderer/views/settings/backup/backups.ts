@@ -54,6 +54,7 @@ export const useBackupStore = defineStore('backups', () => {
   const { result, show, clear } = useResult();
   const { progress, clearProgress } = useProgress(() => isBusy.value);
   let isPanelShown = false;
+  api.backup.onAutoEnded(() => void loadBackups());
 
   /** For the panel's setup; it counts as shown until it is unmounted. */
   function attachPanel() {

@@ -1,4 +1,4 @@
-import { computed, shallowRef } from 'vue';
+import { computed, onScopeDispose, shallowRef } from 'vue';
 import { withoutKeys } from '#common/canvasNodeTypes';
 import type { NodeData } from '#common/records/canvas';
 import { tellFailure } from '#shell/tellFailure';
@@ -17,26 +17,38 @@ export function useCard(props: { data: CardData }) {
     return key in edits.value ? edits.value[key] : props.data[key];
   }
 
-  /** A key that is set to `undefined` is removed. Answers whether all is stored; the user has been told if not. */
-  async function save(changes: NodeData = {}): Promise<boolean> {
+  /** Stores these changes with all that is still kept here. A key that is set to `undefined` is removed. */
+  async function store(changes: NodeData = {}): Promise<void> {
     const sent = { ...edits.value, ...changes };
     const keys = Object.keys(sent) as Key[];
     edits.value = sent;
-    try {
-      await open.patchNodeData(
-        props.data.nodeId,
-        sent,
-        keys.filter((key) => sent[key] === undefined),
-      );
-    } catch (error) {
-      tellFailure('保存失败')(error);
-      return false;
-    }
+    await open.patchNodeData(
+      props.data.nodeId,
+      sent,
+      keys.filter((key) => sent[key] === undefined),
+    );
     edits.value = withoutKeys(
       edits.value,
       keys.filter((key) => edits.value[key] === sent[key]),
     );
-    return true;
+  }
+
+  /** So that a run never works with an older text than the one on the card */
+  async function storeKept() {
+    if (Object.keys(edits.value).length) await store();
+  }
+  open.drafts.add(storeKept);
+  onScopeDispose(() => open.drafts.delete(storeKept));
+
+  /** Answers whether all is stored; the user has been told if not. */
+  async function save(changes?: NodeData): Promise<boolean> {
+    try {
+      await store(changes);
+      return true;
+    } catch (error) {
+      tellFailure('保存失败')(error);
+      return false;
+    }
   }
 
   /** One key for `v-model`: it follows the store, and saves each change. */
