@@ -11,7 +11,7 @@ test.each([
   const invoke = async (operation: string) => {
     if (operation === 'full') throw new Error(reason);
   };
-  vi.stubGlobal('api', { backup: { invoke, onProgress() {} } });
+  vi.stubGlobal('api', { backup: { invoke, onProgress() {}, onAutoEnded() {} } });
   vi.stubGlobal('cancelAnimationFrame', () => {});
   setActivePinia(createPinia());
   const store = useBackupStore();
