@@ -56,8 +56,8 @@ export function windowsOf({ told }: RunningTurn): Pick<AskingWindow, 'push'> {
 /** A reply arrives in thousands of pieces. */
 function note(told: ChatStreamEvent[], event: ChatStreamEvent): void {
   const last = told.at(-1);
-  if (event.type === 'content' && last?.type === 'content') last.content += event.content;
-  else told.push({ ...event });
+  if (event.type !== 'content' || last?.type !== 'content') told.push(event);
+  else told[told.length - 1] = { ...last, content: last.content + event.content };
 }
 
 export function getRunningTurn(conversationId: string): RunningChatTurn | undefined {
