@@ -35,7 +35,7 @@ import { getSummary } from '../context/summaries';
 import { createSkill } from '../function-skills/skills';
 import { stopMcpServer } from '../mcp/mcpProcesses';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
-import { needsApproval, repeatToolApprovals, respondToolApproval } from '../tools/approvals';
+import { needsApproval, repeatToolApprovals, requestToolApproval, respondToolApproval } from '../tools/approvals';
 import { sendMessage } from './chatTurn';
 import { cancelChat, cancelTurnsAndWait, getRunningTurns, isChatActive } from './runningTurns';
 
@@ -201,6 +201,8 @@ test('a stop ends the wait for consent', async () => {
   model.replies = [{ calls: [['file_ops', { action: 'list', path: '.' }]] }];
   await send('看看');
   expect(stored().at(-1)).toBe('assistant: [已中断]');
+  const late = { conversation_id: conversation.id, tool: 'file_ops', args: {} };
+  expect(await requestToolApproval(late, AbortSignal.abort())).toBe(false);
 });
 
 test("a turn takes the conversation's own service, and the message's own skills and servers", async () => {
@@ -276,6 +278,13 @@ test('a turn ends with its login, which a renewed token is not the end of', asyn
   await send('查');
   expect(model.requests).toHaveLength(2);
   expect(stored().at(-1)).toBe('assistant: [已中断]');
+});
+
+test('the turn in which the cloud ends the login says so', async () => {
+  onTestFinished(() => setCloudToken('token'));
+  model.replies = [(response) => sendJson(response, 401, { error: 'Token expired' })];
+  await send('查');
+  expect(stored().at(-1)).toContain('Token expired');
 });
 
 const busyTurn = () => {
