@@ -81,8 +81,9 @@ export type ChatStreamEvent = TurnReference &
     | { type: 'error'; error: string }
   );
 
-/** For a page that opens the conversation after the turn has begun. */
+/** For a page that comes after the turn has begun. */
 export interface RunningChatTurn {
+  conversationId: string;
   requestId: string;
   /** All events so far, with neighbouring pieces of text joined */
   told: ChatStreamEvent[];

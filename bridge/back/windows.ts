@@ -10,8 +10,11 @@ import { createOutlet, type Outlet } from './outlet';
 
 type OperationTable = Record<string, Record<string, Operation>>;
 
-/** How long a browser tab may be without a connection before it counts as closed. */
-const TAB_GONE_AFTER_MS = 10_000;
+/**
+ * How long a browser tab may be without a connection before it counts as closed, and what it is to hear is no longer
+ * kept. After a computer's sleep, one out of sight tries to come back only once a minute.
+ */
+const TAB_GONE_AFTER_MS = 5 * 60_000;
 
 interface Page {
   /** Differs for every load of the page. */

@@ -385,6 +385,7 @@ test('a turn outlives its window: the next one asks for consent, and shows its s
   await openAddress(page, '#/chat');
   await button('选择智能体').click();
   await page.getByRole('menuitem', { name: '茶器店主图助手' }).click();
+  await conversation('New Chat').first().getByLabel('正在回复').waitFor({ state: 'attached' }); // the pointer may hide it
   await conversation('New Chat').first().click();
   await lastReply().getByText('> calling: run_command').waitFor();
   await button('中断当前回复').waitFor();

@@ -32,7 +32,7 @@ import { installSkillFromUrl } from './prompt-skills/skillInstaller';
 import { searchMarketSkills } from './prompt-skills/skillMarket';
 import { repeatToolApprovals, respondToolApproval } from './tools/approvals';
 import { sendMessage } from './turn/chatTurn';
-import { cancelChat, getRunningTurn, isChatActive } from './turn/runningTurns';
+import { cancelChat, getRunningTurns, isChatActive } from './turn/runningTurns';
 
 export const mcpOperations = {
   list: listMcpServers,
@@ -74,7 +74,7 @@ export const chatTurnOperations = {
   sendMessage: (request: ChatSendRequest) => sendMessage(request),
   cancel: cancelChat,
   isActive: isChatActive,
-  getRunningTurn,
+  getRunningTurns,
   respondToolApproval,
   repeatToolApprovals: withWindow(repeatToolApprovals),
 };

@@ -1,4 +1,4 @@
-// The windows that are open, for what concerns all of them or none in particular.
+// The windows that are open, for what concerns all of them.
 import type { PushEvents } from '#common/protocol/events';
 import type { AskingWindow } from '#common/protocol/operations';
 
@@ -14,16 +14,9 @@ export function registerWindow(window: AskingWindow): void {
   tellOpened();
 }
 
-/** In the order in which they were opened. */
-function openWindows(): AskingWindow[] {
-  for (const window of windows) if (window.isClosed()) windows.delete(window);
-  return [...windows];
-}
-
-export function firstWindow(): AskingWindow | undefined {
-  return openWindows()[0];
-}
-
 export function pushToAllWindows<Name extends keyof PushEvents>(event: Name, payload: PushEvents[Name]): void {
-  for (const window of openWindows()) window.push(event, payload);
+  for (const window of windows) {
+    if (window.isClosed()) windows.delete(window);
+    else window.push(event, payload);
+  }
 }

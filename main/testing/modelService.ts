@@ -45,6 +45,7 @@ export function streamAnswer(response: ServerResponse, { content, calls = [] }: 
 
 export async function startTestModel(): Promise<TestModel> {
   const server = await startServer(async (request, response) => {
+    if (request.url?.endsWith('/auth/refresh')) return sendJson(response, 401, {}); // it renews no login
     const body = await readJson<ModelRequest>(request);
     const isForNote = ASKS_FOR_NOTE.test(String(body.messages[0]?.content));
     if (isForNote) return streamAnswer(response, { content: model.writeNote(body) });

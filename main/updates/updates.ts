@@ -3,7 +3,7 @@ import { messageOf } from '#common/errors';
 import type { UpdateCheckResult, UpdateInstallResult } from '#common/installation/updates';
 import { getDesktop } from '#main/core/desktop';
 import { applicationVersion } from '#main/core/installation/application';
-import { firstWindow } from '#main/core/windows';
+import { pushToAllWindows } from '#main/core/windows';
 import { downloadRelease, fetchRelease, type Release } from './updateFeed';
 import { updateSystem } from './updateSystem';
 import { isNewerVersion } from './versions';
@@ -17,19 +17,19 @@ let isInstallAsked = false;
 
 function reportError(error: unknown): string {
   const message = messageOf(error);
-  firstWindow()?.push('updater:error', message);
+  pushToAllWindows('updater:error', message);
   return message;
 }
 
-/** Looks into the feed and tells the window what it holds. */
+/** Looks into the feed and tells the pages what it holds. */
 async function lookForUpdate(): Promise<UpdateCheckResult> {
   const release = await fetchRelease();
   const currentVersion = applicationVersion();
   const isNewer = isNewerVersion(release.version, currentVersion);
   newer = isNewer ? release : undefined;
   const { version, releaseNotes } = release;
-  if (isNewer) firstWindow()?.push('updater:available', { version, releaseNotes });
-  else firstWindow()?.push('updater:not-available', undefined);
+  if (isNewer) pushToAllWindows('updater:available', { version, releaseNotes });
+  else pushToAllWindows('updater:not-available', undefined);
   return { currentVersion, latestVersion: version, isNewer };
 }
 
@@ -48,9 +48,9 @@ async function download(release: Release): Promise<void> {
     const percent = Math.round((transferred / total) * 100);
     if (percent === shown) return;
     shown = percent;
-    firstWindow()?.push('updater:progress', { percent, transferred, total });
+    pushToAllWindows('updater:progress', { percent, transferred, total });
   });
-  firstWindow()?.push('updater:downloaded', { manualInstall: !updateSystem().startInstaller });
+  pushToAllWindows('updater:downloaded', { manualInstall: !updateSystem().startInstaller });
 }
 
 /** Answers at once; progress, end and failure are events. */

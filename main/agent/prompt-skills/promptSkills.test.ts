@@ -180,9 +180,10 @@ test('skills that arrive together each keep a folder, though all with Chinese na
     answers.set(`/${index}`, { body: await archive({ 'SKILL.md': skillText(name) }) });
   }
   const installed = names.map((_, index) => installSkillFromUrl(`${market.url}/${index}`));
-  const made = createPromptSkillFromContent('翻译助手', '', '');
+  const isCopying = () => readdirSync(skillsDir).includes('_incoming-skill');
+  while (!isCopying()) await new Promise(setImmediate);
+  await createPromptSkillFromContent('翻译助手', '', '');
   expect(await Promise.all(installed)).toEqual(names.map((name) => ({ success: true, name })));
-  await made;
   expect((await listPromptSkills()).map(({ name }) => name).sort()).toEqual([...names, '翻译助手'].sort());
 });
 

@@ -35,9 +35,9 @@ import { getSummary } from '../context/summaries';
 import { createSkill } from '../function-skills/skills';
 import { stopMcpServer } from '../mcp/mcpProcesses';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
-import { needsApproval, repeatToolApprovals, respondToolApproval } from '../tools/approvals';
+import { needsApproval, repeatToolApprovals, requestToolApproval, respondToolApproval } from '../tools/approvals';
 import { sendMessage } from './chatTurn';
-import { cancelChat, cancelTurnsAndWait, getRunningTurn, isChatActive } from './runningTurns';
+import { cancelChat, cancelTurnsAndWait, getRunningTurns, isChatActive } from './runningTurns';
 
 useTemporaryUserData();
 let model: TestModel;
@@ -201,6 +201,8 @@ test('a stop ends the wait for consent', async () => {
   model.replies = [{ calls: [['file_ops', { action: 'list', path: '.' }]] }];
   await send('看看');
   expect(stored().at(-1)).toBe('assistant: [已中断]');
+  const late = { conversation_id: conversation.id, tool: 'file_ops', args: {} };
+  expect(await requestToolApproval(late, AbortSignal.abort())).toBe(false);
 });
 
 test("a turn takes the conversation's own service, and the message's own skills and servers", async () => {
@@ -251,20 +253,22 @@ test('a turn goes on without its window: the next one is asked, hears what was s
   repeatToolApprovals(next);
   expect(next.pushed).toEqual([{ event: 'chat:toolApproval', payload: request }]);
   const reference = { conversationId: conversation.id, requestId: 'r' };
-  expect(getRunningTurn(conversation.id)).toEqual({
-    requestId: 'r',
-    told: [
-      { type: 'content', content: '我试试。', ...reference },
-      { type: 'done', ...reference },
-      { type: 'tool_start', tools: ['run_command'], ...reference },
-    ],
-  });
+  expect(getRunningTurns()).toEqual([
+    {
+      ...reference,
+      told: [
+        { type: 'content', content: '我试试。', ...reference },
+        { type: 'done', ...reference },
+        { type: 'tool_start', tools: ['run_command'], ...reference },
+      ],
+    },
+  ]);
   expect([true, false].map((approved) => respondToolApproval(request.request_id, approved))).toEqual([true, false]);
   const messageId = await turn;
   expect(toolResults(1)[0]).toContain('"exit_code":0');
   expect(next.pushed[1]).toEqual({ event: 'chat:toolApprovalEnded', payload: request.request_id });
   expect(next.pushed).toContainEqual({ event: 'chat:turnEnded', payload: { requestId: 'r', messageId } });
-  expect([getMessages(conversation.id).at(-1)?.id, getRunningTurn(conversation.id)]).toEqual([messageId, undefined]);
+  expect([getMessages(conversation.id).at(-1)?.id, getRunningTurns()]).toEqual([messageId, []]);
 });
 
 test('a turn ends with its login, which a renewed token is not the end of', async () => {
@@ -274,6 +278,13 @@ test('a turn ends with its login, which a renewed token is not the end of', asyn
   await send('查');
   expect(model.requests).toHaveLength(2);
   expect(stored().at(-1)).toBe('assistant: [已中断]');
+});
+
+test('the turn in which the cloud ends the login says so', async () => {
+  onTestFinished(() => setCloudToken('token'));
+  model.replies = [(response) => sendJson(response, 401, { error: 'Token expired' })];
+  await send('查');
+  expect(stored().at(-1)).toContain('Token expired');
 });
 
 const busyTurn = () => {

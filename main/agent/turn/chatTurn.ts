@@ -83,9 +83,9 @@ export async function sendMessage(
   // see what an older one still stores.
   const attachments = normalizeAttachments(request.attachments);
   const userMessage = addMessage({ conversation_id: conversationId, role: 'user', content, attachments });
-  const entry: RunningTurn = { requestId, handle: new AbortController(), told: [] };
+  const entry: RunningTurn = { conversationId, requestId, handle: new AbortController(), told: [] };
   setMaxListeners(0, entry.handle.signal); // every call of a round listens
-  registerTurn(conversationId, entry);
+  registerTurn(entry);
 
   const window = windowsOf(entry);
   const push = (event: ChatStreamEvent) => {
@@ -164,7 +164,7 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
   } finally {
     clearTimeout(deadline);
     login.removeEventListener('abort', endWithLogin);
-    unregisterTurn(conversationId, entry);
+    unregisterTurn(entry);
   }
 }
 

@@ -20,17 +20,17 @@ const canceledRequests = new Map<string, { reason: CancelReason; expiry: NodeJS.
 const unfinished = new Map<Promise<void>, string>();
 
 /** Takes the conversation over: a turn that still runs there ends as replaced. */
-export function registerTurn(conversationId: string, turn: RunningTurn): void {
-  const earlier = activeControllers.get(conversationId);
-  activeControllers.set(conversationId, turn);
+export function registerTurn(turn: RunningTurn): void {
+  const earlier = activeControllers.get(turn.conversationId);
+  activeControllers.set(turn.conversationId, turn);
   if (!earlier) return;
   markChatRequestCanceled(earlier.requestId, 'replaced');
   earlier.handle.abort();
 }
 
 /** Leaves the entry alone when a newer turn holds it. */
-export function unregisterTurn(conversationId: string, turn: RunningTurn): void {
-  if (activeControllers.get(conversationId) === turn) activeControllers.delete(conversationId);
+export function unregisterTurn(turn: RunningTurn): void {
+  if (activeControllers.get(turn.conversationId) === turn) activeControllers.delete(turn.conversationId);
 }
 
 /** Notes work that deletions and the quit steps wait for. */
@@ -56,13 +56,13 @@ export function windowsOf({ told }: RunningTurn): Pick<AskingWindow, 'push'> {
 /** A reply arrives in thousands of pieces. */
 function note(told: ChatStreamEvent[], event: ChatStreamEvent): void {
   const last = told.at(-1);
-  if (event.type === 'content' && last?.type === 'content') last.content += event.content;
-  else told.push({ ...event });
+  if (event.type !== 'content' || last?.type !== 'content') told.push(event);
+  else told[told.length - 1] = { ...last, content: last.content + event.content };
 }
 
-export function getRunningTurn(conversationId: string): RunningChatTurn | undefined {
-  const turn = activeControllers.get(conversationId);
-  return turn && { requestId: turn.requestId, told: turn.told };
+export function getRunningTurns(): RunningChatTurn[] {
+  const turns = [...activeControllers.values()];
+  return turns.map(({ conversationId, requestId, told }) => ({ conversationId, requestId, told }));
 }
 
 export function isChatActive(conversationId: string): boolean {

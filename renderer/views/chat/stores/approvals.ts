@@ -12,8 +12,7 @@ export const useApprovalStore = defineStore('approvals', () => {
   }
 
   api.chat.onToolApproval((request) => {
-    const isKnown = requests.value.some(({ request_id }) => request_id === request.request_id);
-    if (!isKnown) requests.value = [...requests.value, request];
+    requests.value = [...requests.value, request];
   });
   api.chat.onToolApprovalEnded(withdraw);
   void api.chat.invoke('repeatToolApprovals'); // what was asked before this page was loaded

@@ -20,8 +20,8 @@ let frames: Map<number, () => void>;
 let askForConsent: (request: Partial<ToolApprovalRequest>) => void;
 let endQuestion: (requestId: string) => void;
 let endTurn: (ended: ChatTurnEnd) => void;
-/** A turn that the page has not begun */
-let running: RunningChatTurn | undefined;
+/** Turns that the page has not begun */
+let running: RunningChatTurn[];
 let append: (event: Partial<AppendedChatMessage>) => void;
 
 /** Time goes on with everything that is stored or sent. The back end's clock is behind the page's. */
@@ -44,7 +44,7 @@ const answers: Record<string, (...args: never[]) => unknown> = {
   getNewestMessages: (id: string, limit: number) =>
     stored.filter(({ conversation_id }) => conversation_id === id).slice(-limit),
   cancel: () => true,
-  getRunningTurn: () => running,
+  getRunningTurns: () => running,
   sendMessage: ({ conversationId, requestId = '', content }: ChatSendRequest) => {
     if (content === 'refused') throw new Error('fetch failed');
     store(conversationId, 'user', content);
@@ -56,7 +56,7 @@ let chat: ReturnType<typeof useChatStore>;
 beforeEach(async () => {
   stored = [];
   turns = [];
-  running = undefined;
+  running = [];
   listeners = new Set();
   frames = new Map();
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -258,7 +258,7 @@ test('a newer send takes over: the end of the older one does not change its mark
 test('each question for consent shows once, the newest first, until it is answered here or elsewhere', async () => {
   const approvals = useApprovalStore();
   expect(api.chat.invoke).toHaveBeenLastCalledWith('repeatToolApprovals');
-  for (const request_id of ['1', '2', '3', '3']) askForConsent({ request_id });
+  for (const request_id of ['1', '2', '3']) askForConsent({ request_id });
   await approvals.respond(approvals.current as ToolApprovalRequest, true);
   expect(approvals.current?.request_id).toBe('2');
   endQuestion('1');
@@ -266,12 +266,16 @@ test('each question for consent shows once, the newest first, until it is answer
   expect(approvals.current).toBeUndefined();
 });
 
-test('a turn that another page has begun is shown from its beginning, and can be stopped', async () => {
+test('a turn that another page has begun is listed, shown from its beginning, and can be stopped', async () => {
   store('a2', 'user', '查一下');
-  running = {
-    requestId: 'r',
-    told: [{ type: 'tool_start', tools: ['file_ops'] }, { type: 'tool_done' }, { type: 'content', content: '查' }],
-  };
+  const told: ChatStreamEvent[] = [
+    { type: 'tool_start', tools: ['file_ops'] },
+    { type: 'tool_done' },
+    { type: 'content', content: '查' },
+  ];
+  running = [{ conversationId: 'a2', requestId: 'r', told }];
+  await chat.selectBot('a');
+  expect(chat.isConversationStreaming('a2')).toBe(true);
   await chat.selectConversation('a2');
   push({ type: 'content', content: '到', requestId: 'r' }, undefined, 'a2');
   paint();
@@ -289,13 +293,15 @@ test('a turn that another page has begun is shown from its beginning, and can be
 
 test('a turn that ends while its conversation is opened leaves each message once', async () => {
   store('a2', 'user', '问');
-  running = { requestId: 'r', told: [] };
-  vi.spyOn(answers, 'getNewestMessages').mockImplementationOnce(async () => {
-    const before = [...stored];
-    await new Promise(setImmediate); // the running turn is told first
-    endTurn({ requestId: 'r', messageId: store('a2', 'assistant', '答') });
-    return before;
-  });
+  running = [{ conversationId: 'a2', requestId: 'r', told: [] }];
+  // It ends between the page's first question and the next.
+  vi.mocked(api.chat.invoke).mockImplementationOnce((async (operation: string, ...args: never[]) => {
+    const answer = answers[operation]?.(...args);
+    running = [];
+    const messageId = store('a2', 'assistant', '答');
+    setImmediate(() => endTurn({ requestId: 'r', messageId }));
+    return answer;
+  }) as never);
   await chat.selectConversation('a2');
   await expect.poll(() => chat.streaming).toBe(false);
   expect(shown()).toEqual(['问', '答']);

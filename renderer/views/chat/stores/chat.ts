@@ -61,7 +61,7 @@ export const useChatStore = defineStore('chat', () => {
 
   async function fetchConversations(botId: string) {
     currentBotId.value = botId;
-    const listed = await api.chat.invoke('listConversations', botId);
+    const [listed] = await Promise.all([api.chat.invoke('listConversations', botId), joinTurns()]);
     if (currentBotId.value === botId) conversations.value = listed;
   }
 
@@ -109,7 +109,7 @@ export const useChatStore = defineStore('chat', () => {
     getDraft(id);
     currentConversationId.value = id;
     // Asked in this order, a turn that ends meanwhile is either joined or among the messages.
-    await Promise.all([joinTurn(id), loadMessages(id)]);
+    await Promise.all([joinTurns(), loadMessages(id)]);
   }
 
   let latestLoad = 0;
@@ -198,11 +198,12 @@ export const useChatStore = defineStore('chat', () => {
     await follow(send, () => api.chat.invoke('sendMessage', request));
   }
 
-  /** Takes up a turn that this page has not begun: it outlives the window that has. */
-  async function joinTurn(id: string) {
-    if (isConversationStreaming(id)) return;
-    const turn = await api.chat.invoke('getRunningTurn', id);
-    if (turn && !isConversationStreaming(id)) void follow(resumeSend(id, turn), () => endOfTurn(turn.requestId));
+  /** Takes up the turns that this page has not begun: they outlive the window that has. */
+  async function joinTurns() {
+    for (const turn of await api.chat.invoke('getRunningTurns')) {
+      if (isConversationStreaming(turn.conversationId)) continue;
+      void follow(resumeSend(turn), () => endOfTurn(turn.requestId));
+    }
   }
 
   function endOfTurn(requestId: string) {

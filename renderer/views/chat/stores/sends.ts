@@ -71,7 +71,7 @@ export function createSend(conversationId: string, known: Partial<Send>): Send {
 }
 
 /** A turn that began before this page, as it stands by now */
-export function resumeSend(conversationId: string, { requestId, told }: RunningChatTurn): Send {
+export function resumeSend({ conversationId, requestId, told }: RunningChatTurn): Send {
   const send = createSend(conversationId, { requestId });
   for (const event of told) followEvent(send, event);
   return send;
