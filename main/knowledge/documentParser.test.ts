@@ -97,7 +97,7 @@ test('numbers of a workbook read as Excel shows them', async () => {
 
 test('a Word file keeps its powers, formulas and line breaks', async () => {
   const run = (text: string, isRaised = false) =>
-    `<w:r><w:rPr>${isRaised ? '<w:vertAlign w:val="superscript"/>' : '<w:b/>'}</w:rPr><w:t>${text}</w:t></w:r>`;
+    `<w:r><w:rPr>${isRaised ? '<w:vertAlign w:val="superscript" />' : '<w:b/>'}</w:rPr><w:t>${text}</w:t></w:r>`;
   const fraction = (above: string, below: string) =>
     `<m:f><m:fPr><m:ctrlPr/></m:fPr><m:num>${above}</m:num><m:den>${below}</m:den></m:f>`;
   const symbol = (text: string) => `<m:r><w:rPr><w:i/></w:rPr><m:t>${text}</m:t></m:r>`;
@@ -107,7 +107,8 @@ test('a Word file keeps its powers, formulas and line breaks', async () => {
     // the paragraph's own mark is raised as well
     `<w:pPr><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:pPr>${run('据统计')}${run('[1]', true)}${run('共 5。')}${run('1', true)}`,
     `${run('100')}<w:r><w:br/></w:r>${run('200')}`,
-    `<m:oMath>${symbol('a=')}${fraction(square, symbol('r'))}</m:oMath>`,
+    // some programs name the namespace at each formula
+    `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math">${symbol('a=')}${fraction(square, symbol('r'))}</m:oMath>`,
     `<m:oMathPara><m:oMath>${symbol('b')}<m:r><w:br/></m:r></m:oMath><m:oMath><m:rad><m:deg/><m:e>${fraction(symbol('L'), symbol('g'))}</m:e></m:rad></m:oMath></m:oMathPara>`,
   ];
   const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"
