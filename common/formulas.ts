@@ -22,10 +22,13 @@ export function writeRaised(text: string): string {
 
 /** Parts in a row. A blank ends a fraction or an exponent, or the next part would belong to it. */
 const join = (parts: string[]) =>
-  parts.reduce((row, part) => {
-    const wouldBelong = /[/^_][^-+−±=×·*/\s]+$/.test(row) && /^[\p{L}\d(√]/u.test(part);
-    return row + (wouldBelong ? ' ' : '') + part;
-  }, '');
+  parts
+    .filter(Boolean)
+    .map((part, index, row) => {
+      const wouldBelong = /[/^_][^-+−±=×·*/^_\s]+$/.test(row[index - 1] ?? '') && /^[\p{L}\d(√]/u.test(part);
+      return (wouldBelong ? ' ' : '') + part;
+    })
+    .join('');
 
 type Signs = Record<string, string>;
 /** Writes an element from the texts of those in it and the signs that Word names in its properties. */
@@ -75,7 +78,7 @@ const WRITERS = new Map<string, Writer>(
   }),
 );
 
-const TAG_OR_TEXT = /<(\/?)(?:\w+:)?([\w-]+)([^<>]*?)(\/?)>|[^<]+/g;
+const TAG_OR_TEXT = /<(\/?)(?:\w+:)?([\w-]+)(?![\w-])([^<>]*?)(\/?)>|[^<]+/g;
 
 /** A formula in the markup of Word or of a web page as one line, in which character references stay as they are. */
 export function writeFormula(markup: string): string {

@@ -52,23 +52,40 @@ test('numbers of a workbook read as Excel shows them', async () => {
     ['1234.6万', 12345678, '0\\.0,"万"'],
     ['-1234.6万', -12345678, '0!.0,万'],
     ['12.35亿', 1234567890, '[>=100000000]0\\.00,,"亿";[>=10000]0\\.0,"万";0'],
+    ['-12345678', -12345678, '[>=10000]0\\.0,"万";0'],
     ['202610111234567', 202610111234567],
+    ['202610111234567', 202610111234567, '[$-804]General'],
+    ['4200123456789012', 4200123456789012, '0'],
     ['5.00', 5, '[$-804]0.00'],
     ['¥5.00', 5, '[$¥-804]0.00'],
+    ['1234.50 €', 1234.5, '0.00 [$€-407]'],
     ['4.68元/斤', 4.675, '0.00元"/斤"'],
     ['3个', 3, 'General"个"'],
     ['2026/10/11', 46306, 'm/d/yy'],
     ['2026年10月11日', 46306, 'yyyy年m月d日'],
     ['2026年10月11日', 46306, '[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy'],
     ['2026.10.11', 46306, 'YYYY.MM.DD'],
-    ['Sunday 下午6:00:00.5', 46306.750005787, 'aaaa 上午/下午h:mm:ss.0'],
+    ['20261011', 20261011, 'yyyy/m/d'],
+    ['星期日 下午6:00:00.5', 46306.750005787, 'aaaa 上午/下午h:mm:ss.0'],
+    ['星期日', 46306, '[$-804]dddd'],
+    ['-6:30', -0.2708333, '[h]:mm'],
   ];
   const sheet = utils.aoa_to_sheet(cells.map(([, value]) => [value]));
   for (const [row, [, , format]] of cells.entries()) sheet[`A${row + 1}`].z = format;
-  const bytes = write({ SheetNames: ['A'], Sheets: { A: sheet } }, { type: 'buffer', bookType: 'xlsx' });
+  const workbook = { SheetNames: ['A'], Sheets: { A: sheet } };
+  const bytes = write(workbook, { type: 'buffer', bookType: 'xlsx' });
   expect((await parseDocumentFromBuffer(bytes, 'xlsx')).text.split('\n').slice(1)).toEqual(
     cells.map(([shown]) => shown),
   );
+
+  const fromMac = write(
+    { ...workbook, Workbook: { WBProps: { date1904: true } } },
+    { type: 'buffer', bookType: 'xlsx' },
+  );
+  const { text } = await parseDocumentFromBuffer(fromMac, 'xlsx');
+  expect(text).toContain('\n2030/10/12\n');
+  expect(text).toContain('\n20261011\n');
+  expect(text).toContain('\n-6:30');
 
   // Chinese programs name this date format by number alone
   const byNumber = Buffer.from(
@@ -80,7 +97,7 @@ test('numbers of a workbook read as Excel shows them', async () => {
 
 test('a Word file keeps its powers, formulas and line breaks', async () => {
   const run = (text: string, isRaised = false) =>
-    `<w:r><w:rPr>${isRaised ? '<w:vertAlign w:val="superscript"/>' : '<w:b/>'}</w:rPr><w:t>${text}</w:t></w:r>`;
+    `<w:r><w:rPr>${isRaised ? '<w:vertAlign w:val="superscript" />' : '<w:b/>'}</w:rPr><w:t>${text}</w:t></w:r>`;
   const fraction = (above: string, below: string) =>
     `<m:f><m:fPr><m:ctrlPr/></m:fPr><m:num>${above}</m:num><m:den>${below}</m:den></m:f>`;
   const symbol = (text: string) => `<m:r><w:rPr><w:i/></w:rPr><m:t>${text}</m:t></m:r>`;
@@ -90,7 +107,8 @@ test('a Word file keeps its powers, formulas and line breaks', async () => {
     // the paragraph's own mark is raised as well
     `<w:pPr><w:rPr><w:vertAlign w:val="superscript"/></w:rPr></w:pPr>${run('据统计')}${run('[1]', true)}${run('共 5。')}${run('1', true)}`,
     `${run('100')}<w:r><w:br/></w:r>${run('200')}`,
-    `<m:oMath>${symbol('a=')}${fraction(square, symbol('r'))}</m:oMath>`,
+    // some programs name the namespace at each formula
+    `<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math">${symbol('a=')}${fraction(square, symbol('r'))}</m:oMath>`,
     `<m:oMathPara><m:oMath>${symbol('b')}<m:r><w:br/></m:r></m:oMath><m:oMath><m:rad><m:deg/><m:e>${fraction(symbol('L'), symbol('g'))}</m:e></m:rad></m:oMath></m:oMathPara>`,
   ];
   const document = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"

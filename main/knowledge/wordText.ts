@@ -5,18 +5,26 @@ import { writeFormula, writeRaised } from '#common/formulas';
 
 /** They stand around raised text on its way through the library, and in no text that people write. */
 const [RAISED, END] = ['\ufdd0', '\ufdd1'];
-const AFTER_BASE = new RegExp(`(?<=[\\p{L}\\d)\\]])${RAISED}([^${END}]*)${END}`, 'gu');
-const RAISED_RUN =
-  /(<w:r(?: [^>]*)?>\s*<w:rPr>(?:(?!<\/w:rPr>|<w:rPrChange).)*<w:vertAlign w:val="superscript"\/>.*?<\/w:rPr>)(.*?)(?=<\/w:r>)/gs;
+const AFTER_BASE = new RegExp(`(?<=[\\p{L}\\d)\\]])${RAISED}([^${RAISED}${END}]*)${END}`, 'gu');
+const RUN = /(?=<w:r[ >])/;
+const IS_RAISED = /^<w:r[^>]*>\s*<w:rPr>(?:(?!<\/w:rPr>|<w:rPrChange).)*<w:vertAlign w:val="superscript"\s*\/>/s;
+
+const markRaised = (run: string) =>
+  IS_RAISED.test(run) ? run.replace(/(<w:t(?: [^<>]*)?>)([^<]*)/g, `$1${RAISED}$2${END}`) : run;
 
 /** Puts into text what the library would leave out: formulas, line breaks, and that something is raised. */
 function keepForm(xml: string): string {
   const text = (content: string) => `<w:t xml:space="preserve">${content}</w:t>`;
   return xml
-    .replace(/<\/?m:oMathPara>/g, '')
-    .replace(/<m:oMath>.*?<\/m:oMath>/gs, (formula) => `<w:r>${text(writeFormula(formula))}</w:r>`)
-    .replace(/<w:(?:br|cr)(?: [^>]*)?\/>/g, text('\n'))
-    .replace(RAISED_RUN, `$1${text(RAISED)}$2${text(END)}`);
+    .replace(/<\/?m:oMathPara(?: [^<>]*)?>/g, '')
+    .replace(
+      /<m:oMath[ >](?:(?!<m:oMath[ >]).)*?<\/m:oMath>/gs,
+      (formula) => `<w:r>${text(writeFormula(formula))}</w:r>`,
+    )
+    .replace(/<w:(?:br|cr)(?: [^<>]*)?\/>/g, text('\n'))
+    .split(RUN)
+    .map(markRaised)
+    .join('');
 }
 
 export async function extractWord(bytes: Buffer): Promise<string> {

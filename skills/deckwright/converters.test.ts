@@ -75,7 +75,9 @@ test('a deck that the skill has made gives the words of its pages, with notes', 
   const page = (words: string) =>
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720"><title>x</title>${words}</svg>`;
   writeFiles({
-    'made/svg_final/1.svg': page('<text>年度&#160;<tspan>报告</tspan></text><g><text>R&amp;D</text></g>'),
+    'made/svg_final/1.svg': page(
+      '<text>年度&#160;<tspan>报告</tspan></text><g><text>R&amp;D</text></g><text><tspan x="9">100</tspan><tspan x="9" dy="-9">200</tspan></text>',
+    ),
     'made/svg_final/2.svg': page(
       '<text>10<tspan dy="-9">6</tspan><tspan dy="9"> 升 H</tspan><tspan dy="6">2</tspan><tspan dy="-6">O</tspan></text>',
     ),
@@ -84,7 +86,7 @@ test('a deck that the skill has made gives the words of its pages, with notes', 
   await run('svg_to_pptx', ['made', '-s', 'final', '-o', 'made.pptx']);
   await convert('ppt', 'made.pptx');
   expect(written('made.md')).toBe(
-    '<!-- slide 1 -->\n\n年度 报告\nR&D\n\n> Notes: 大家好\n\n<!-- slide 2 -->\n\n10^6 升 H2O\n',
+    '<!-- slide 1 -->\n\n年度 报告\nR&D\n100 200\n\n> Notes: 大家好\n\n<!-- slide 2 -->\n\n10^6 升 H2O\n',
   );
   expect(existsSync(join(workFolder, 'made_files'))).toBe(false);
 });

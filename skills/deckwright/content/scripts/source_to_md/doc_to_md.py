@@ -145,7 +145,7 @@ class HtmlText(HTMLParser):
         self.hidden = 0
         declared = re.search(rb"(?:charset|encoding)=[\"']?([\w-]+)", data[:2048])
         text = decode(data, declared.group(1).decode() if declared else "")
-        self.feed(re.sub(r"(?is)<math\b.*?</math>", self.formula, text))
+        self.feed(re.sub(r"(?is)<math\b(?:(?!<math\b).)*?</math>", self.formula, text))
         self.close()
 
     @staticmethod

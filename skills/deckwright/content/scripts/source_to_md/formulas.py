@@ -38,17 +38,18 @@ def write_raised(text):
             return found[1]
         return raise_text(power) + found[1][len(power) :]
 
-    text = re.sub(rf"(?<=[\w)\]]){RAISED}([^{END}]*){END}", written, text.replace(END + RAISED, ""))
+    text = re.sub(rf"(?<=[\w)\]]){RAISED}([^{RAISED}{END}]*){END}", written, text.replace(END + RAISED, ""))
     return re.sub(f"[{RAISED}{END}]", "", text)
 
 
 def join(parts):
     """Parts in a row. A blank ends a fraction or an exponent, or the next part would belong to it."""
-    row = ""
-    for part in parts:
-        would_belong = re.search(r"[/^_][^-+−±=×·*/\s]+$", row) and re.match(r"[^\W_]|[(√]", part)
-        row += " " + part if would_belong else part
-    return row
+    parts = list(filter(None, parts))
+    row = parts[:1]
+    for before, part in zip(parts, parts[1:]):
+        would_belong = re.search(r"[/^_][^-+−±=×·*/^_\s]+$", before) and re.match(r"[^\W_]|[(√]", part)
+        row.append(" " + part if would_belong else part)
+    return "".join(row)
 
 
 def fraction(parts, signs):

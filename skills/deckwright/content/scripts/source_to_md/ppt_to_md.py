@@ -74,7 +74,10 @@ def drawn_line(text):
     """A line of a drawing, whose raised characters lie above the line by the steps that lead to them."""
     line, height = text.text or "", 0
     for piece in text:
-        height -= float(re.match(r"-?[\d.]+|", piece.get("dy", ""))[0] or 0)
+        if piece.get("x"):  # a line of its own
+            line, height = line + " ", 0
+        else:
+            height -= float(re.match(r"-?[\d.]+|", piece.get("dy", ""))[0] or 0)
         words = "".join(piece.itertext())
         line += (mark_raised(words) if height > 0 else words) + (piece.tail or "")
     return one_line(line)
