@@ -90,7 +90,8 @@ function begin(id: string, file: Stats | undefined, { window, patience, isAnew =
     progress.failed(error);
     throw error;
   }
-  if (!embedded || !hasCurrentVectors(id, config)) startOver(run);
+  // Of one that waits, chunks may be left that are just being removed.
+  if (document.status === 'pending' || !embedded || !hasCurrentVectors(id, config)) startOver(run);
   progress.chunking();
   return run;
 }

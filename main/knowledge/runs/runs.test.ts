@@ -340,6 +340,15 @@ test('a run waits while the files are moved, and goes on afterwards', async () =
   expect(countChunkRows()).toEqual([45, 45]);
 });
 
+test('a document that waits is embedded while its old chunks are still being removed', async () => {
+  writeFileSync(join(folder, 'a.md'), '新');
+  addDocument(category, join(folder, 'a.md'), Array(3000).fill({ content: '旧', vector: [1] }), 'processing');
+  const removed = startKnowledge();
+  expect(await vectorize.all(window)).toEqual({ processed: 1, failed: 0 });
+  await removed;
+  expect([states(), countChunkRows()]).toEqual([['ready 1'], [1, 1]]);
+});
+
 test('at the start a document whose run was cut short waits again, and the others are as they were', async () => {
   for (const status of ['processing', 'pending', 'ready', 'error'] as const) {
     addDocument(category, status, [{ content: status, vector: [1] }], status);
