@@ -184,13 +184,16 @@ test('a failed look-up is told to the model; a cancelled one ends the turn', asy
   await expect(contextOf(agent, handle.signal)).rejects.toThrow('Aborted');
 });
 
-test('the fitting parts of a long document are found once and remembered', async () => {
-  const data = `${'无关'.repeat(4500)}答案是42${'无关'.repeat(500)}`;
+test('the fitting parts of a long document are found once and remembered, also when the service refuses one', async () => {
+  service.answer = () => (service.inputs().at(-1)?.at(-1)?.endsWith('坏') ? { status: 400 } : undefined);
+  const data = `${'无关'.repeat(4500)}答案是42${'无关'.repeat(500)}坏`;
   add('user', '答案？', { attachments: [{ name: 'd', type: 'document', data }] });
-  const [first, second] = [await contextOf(), await contextOf()];
+  const first = await contextOf();
+  const paidFor = service.requests.length;
+  const second = await contextOf();
   expect(JSON.stringify(first.at(-1))).toMatch(/\(d: 23 chunks, showing top 8 relevant\).{0,600}答案是42/);
   expect(second).toEqual(first);
-  expect(service.inputs().map(({ length }) => length)).toEqual([1, 23]);
+  expect(service.requests).toHaveLength(paidFor);
 });
 
 test.each([
