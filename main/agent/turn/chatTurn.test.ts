@@ -381,6 +381,20 @@ test('a service with a small context gets as much as it takes; no tool runs agai
   expect(stored().at(-1)).toMatch(/^assistant: \[Error\] LLM API error 400: .*exceeds the available context size/);
 });
 
+test('an answer that breaks off for want of room is not begun anew', async () => {
+  model.replies = [
+    { content: '好' },
+    (response) => {
+      response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: '从前' } }] })}\n\n`);
+      response.end(`data: ${JSON.stringify({ error: { message: 'Context size has been exceeded.' } })}\n\n`);
+    },
+  ];
+  await send('你好');
+  await send('讲个故事');
+  expect(stored().at(-1)).toBe('assistant: [Error] Context size has been exceeded.');
+  expect(model.requests).toHaveLength(2);
+});
+
 test('after 25 rounds of calls the model answers without tools', async () => {
   model.replies = Array.from({ length: 25 }, () => ({ calls: [['file_ops', { action: 'exists', path: 'x' }]] }));
   model.replies.push({ content: '到此为止' });
