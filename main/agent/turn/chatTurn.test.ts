@@ -93,16 +93,19 @@ test('an agent writes a program, runs it, reads the error, mends it and answers'
         ['run_command', { command: 'node sum.js' }],
         ['nothing', {}],
         ['file_ops', '{"action":"write","path":"sum.js","content":"cons'],
+        ['file_ops', ''],
       ],
     },
     { content: '结果是 3。' },
   ];
   await send('算一下', { requestId: 'r1' });
   expect(toolResults(2).at(-1)).toContain('SyntaxError');
-  expect(toolResults(4).slice(-3)).toEqual([
+  const brokenOff = expect.stringMatching(/参数中途断开.*没有运行.*append/);
+  expect(toolResults(4).slice(-4)).toEqual([
     expect.stringContaining('"stdout":"3\\n"'),
     '{"error":"Tool nothing not found"}',
-    expect.stringMatching(/参数中途断开.*没有运行.*append/),
+    brokenOff,
+    brokenOff,
   ]);
   expect(stored().at(-1)).toBe('assistant: 结果是 3。');
   expect(readFileSync(join(workspacePath(conversation.id), 'sum.js'), 'utf8')).toBe('console.log(1 + 2)');
