@@ -103,6 +103,20 @@ test('the newest twelve messages go with the question; failed replies and work w
   );
 });
 
+test('what was said last goes with the question, although the model seems to have no room for it', async () => {
+  const lengths = async () => (await contextOf()).slice(1).map(({ content }) => content.length);
+  for (const question of ['你好', '写一篇长文']) {
+    add('user', question);
+    add('assistant', '长'.repeat(20_000));
+  }
+  add('user', '改短一点');
+  expect(await lengths()).toEqual([5, 20_000, 4]);
+  add('user', '长'.repeat(30_000));
+  add('assistant', '[Error] 502');
+  add('user', '再试');
+  expect(await lengths()).toEqual([30_000, 2]);
+});
+
 test('a long conversation is read back only as far as its newest messages and pictures need', () => {
   const insert = vi.spyOn(getDatabase(), 'prepare');
   add('user', 'old', { attachments: Array.from({ length: 14 }, (_, index) => image(String(index))) });
