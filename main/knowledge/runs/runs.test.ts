@@ -284,7 +284,6 @@ test('a run ends with its login, and so does one that waits behind it: the next 
 });
 
 test('a run that waits for its service ends with its login at once', async () => {
-  setSetting('vector_source', 'cloud');
   setCloudToken('first');
   add('a.md', 'a');
   service.answer = () => ({ status: 429, retryAfter: '60' });
