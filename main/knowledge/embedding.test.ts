@@ -156,6 +156,9 @@ test('a text whose pieces are refused too is given up with the first of them', a
   expect(tried.filter((text) => text !== 'test').map(({ length }) => length)).toEqual([
     2999, 1500, 750, 375, 188, 94, 47,
   ]);
+  service.answer = () => undefined;
+  await embedBatch([long(2999)]);
+  expect(service.inputs().at(-1)).toEqual([long(2999)]); // it has shown no length that it takes
 });
 
 test('what was paid for before the service fails is kept', async () => {

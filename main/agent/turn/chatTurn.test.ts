@@ -335,19 +335,25 @@ test('a model that fails for good ends the turn with its reason', async () => {
 test.each([
   { why: 'thoughts alone', delta: { reasoning_content: '想' } },
   { why: 'thoughts alone in the text', delta: { content: '<think>想' } },
-])('a model that ends with $why fails the turn, unless its work is done', async ({ delta }) => {
-  useBot({ model_id: 'thinker', tool_approval: 'off' });
-  const usage = { prompt_tokens: 900, total_tokens: 1000 };
-  const think = (finish_reason: string) => (response: ServerResponse) =>
-    void response.end(`data: ${JSON.stringify({ choices: [{ delta, finish_reason }], usage })}\n\n`);
+])('a model that ends with $why fails the turn, unless its work is done', async ({ why, delta }) => {
+  useBot({ model_id: why, tool_approval: 'off' });
+  const think =
+    (finish_reason: string, prompt_tokens = 900) =>
+    (response: ServerResponse) => {
+      const usage = { prompt_tokens, total_tokens: 1000 };
+      response.end(`data: ${JSON.stringify({ choices: [{ delta, finish_reason }], usage })}\n\n`);
+    };
   const work = { calls: [['file_ops', { action: 'exists', path: 'x' }]] as [string, unknown][] };
   const failed = expect.stringMatching(/^assistant: \[Error\] 模型没有写出回答/);
-  model.replies = [think('length'), work, think('length'), work, think('stop')];
-  await send('一');
-  expect(stored().at(-1)).toEqual(failed);
+  model.replies = [think('length', 100), think('length'), work, think('length'), work, think('stop')];
+  for (const question of ['零', '一']) {
+    await send(question);
+    expect(stored().at(-1)).toEqual(failed);
+  }
+  expect(model.requests[1]?.messages.slice(1)).toEqual([{ role: 'user', content: '零\n\n一' }]);
   await send('二');
   expect(stored().at(-1)).toEqual(failed);
-  expect(model.requests[1]?.messages.slice(1)).toEqual([{ role: 'user', content: '二' }]); // to have more room
+  expect(model.requests[2]?.messages.slice(1)).toEqual([{ role: 'user', content: '二' }]); // to have more room
   await send('三');
   expect(stored().at(-1)).not.toEqual(failed);
 });

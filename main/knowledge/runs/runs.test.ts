@@ -148,6 +148,29 @@ test('vectors that would do stay until the first new ones are there', async () =
   ]);
 });
 
+test('a document that is searchable stays so when the credit ends among its missing vectors', async () => {
+  writeFileSync(join(folder, 'a.txt'), '');
+  const missing = ['字', '坏', ...Array(40).fill('字')].map((content) => ({ content }));
+  const id = addDocument(category, join(folder, 'a.txt'), [{ content: '旧', vector: [1, 0] }, ...missing]);
+  setSetting('vector_source', 'cloud');
+  service.answer = (request) => {
+    if (service.inputs().at(-1)?.includes('坏')) return { status: 400 };
+    return request > 10 ? { status: 402 } : undefined;
+  };
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  expect(service.requests).toHaveLength(11);
+  expect([states(), vectorize.chunkCount(id)]).toEqual([['ready 43'], { total: 43, embedded: 2 }]);
+});
+
+test('making anew leaves alone what was read from a file that cannot be read now, but not from one without text', async () => {
+  for (const [name, content] of Object.entries({ 'broken.pdf': 'no PDF', 'slides.pptx': 'PK\x03\x04\x14\0' })) {
+    writeFileSync(join(folder, name), content);
+    addDocument(category, join(folder, name), [{ content: '旧', vector: [1, 0] }]);
+  }
+  expect(await vectorize.resetCategory(window, category)).toEqual({ processed: 0, failed: 2 });
+  expect([states()[0], countChunkRows()]).toEqual(['ready 1', [1, 1]]);
+});
+
 test('a document whose file cannot be found gets new vectors for its stored text', async () => {
   for (const name of ['a.md', 'b.md']) add(name, name);
   await vectorize.all(window);
