@@ -4,6 +4,7 @@ import type { AskingWindow } from '#common/protocol/operations';
 import type { DocumentStatus, DocumentVectorizeResult, KnowledgeBase } from '#common/records/knowledge';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
+import { isUnanswered } from '#main/core/http';
 import { chunkFile } from '../documentParser';
 import { type EmbeddingConfig, EmbeddingUnavailableError, embedEach, getEmbeddingConfig } from '../embedding';
 import { EmbeddingRefusal, type Outcome, TextRefusal } from '../fittingTexts';
@@ -163,7 +164,7 @@ async function embedChunks(run: DocumentRun, chunks: ChunkInput[], total: number
       failure = tried.failure;
       progress.batchFailed(failure, { current, total });
     }
-    if (refusesAll(failure)) break;
+    if (concernsAll(failure)) break;
     if (embedded > before) await store(run, unstored.splice(0));
     progress.embedding({ current, total });
   }
@@ -184,10 +185,10 @@ async function embedChunks(run: DocumentRun, chunks: ChunkInput[], total: number
   return embedded;
 }
 
-/** Whether it is the login, the bill, the key or the address that the service refuses */
-function refusesAll(failure?: Error): boolean {
+/** Whether nobody answers, or refuses the login, the bill, the key or the address: no other text would fare better. */
+function concernsAll(failure?: Error): boolean {
   if (failure instanceof EmbeddingRefusal) return failure.status < 429;
-  return failure instanceof EmbeddingUnavailableError;
+  return failure instanceof EmbeddingUnavailableError || isUnanswered(failure);
 }
 
 async function store(run: DocumentRun, chunks: ChunkInput[]): Promise<void> {

@@ -315,6 +315,15 @@ test('a run that waits for its service ends with its login at once', async () =>
   expect(service.requests).toHaveLength(1);
 });
 
+test('where nobody answers, a long document fails with its first batch', async () => {
+  setCloudToken('first');
+  setSetting('vector_api_base', 'http://127.0.0.1:9');
+  add('a.md', textOf(45));
+  window.onPush('vectorize:progress', ({ message }) => message.includes('稍后自动重试') && setCloudToken(null)); // no pause
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  expect(steps().slice(2)).toEqual(['embedding 0/45', 'embedding 20/45 GENERIC', 'error 0/0 GENERIC']);
+});
+
 test('old vectors stay when the login ends before they are made anew', async () => {
   const path = join(folder, 'a.md');
   writeFileSync(path, '新');
