@@ -48,7 +48,7 @@ interface Sizes {
 interface Call {
   send: Send;
   sizes: Sizes;
-  /** Whether the service has taken what it was sent last */
+  /** Whether the service has taken what it was sent last: if it refuses the next, then for those texts */
   isServing: boolean;
   /** Why nothing more is sent */
   failure?: Error;

@@ -83,6 +83,7 @@ function begin(id: string, file: Stats | undefined, { window, patience, isAnew =
   const run = { document, file, config, progress, patience, isKept: true };
   const { total, embedded } = getChunkCountByKnowledgeBaseId(id);
   const isWhole = total > 0 && total === document.chunk_count;
+  // The stored text will do where only vectors are missing, and has to where the file is away.
   if (isWhole && (isAnew ? !file : embedded < total && mayStay(document, file, config))) {
     return { ...run, stored: listChunks(id, { withVector: isAnew }) };
   }
