@@ -147,6 +147,20 @@ test.each([
   expect(service.inputs().map(({ length }) => length)).toEqual([4, 1, 2, 2, 4]); // it says nothing about a number
 });
 
+test('a text whose pieces are refused too is given up with the first of them', async () => {
+  setSetting('vector_model', 'takes only its own words');
+  service.answer = () =>
+    service.inputs().at(-1)?.[0] === 'test' ? undefined : { status: 400, body: 'too many tokens' };
+  await expect(embedBatch([long(2999)])).rejects.toThrow(TextRefusal);
+  const tried = service.inputs().flat();
+  expect(tried.filter((text) => text !== 'test').map(({ length }) => length)).toEqual([
+    2999, 1500, 750, 375, 188, 94, 47,
+  ]);
+  service.answer = () => undefined;
+  await embedBatch([long(2999)]);
+  expect(service.inputs().at(-1)).toEqual([long(2999)]); // it has shown no length that it takes
+});
+
 test('what was paid for before the service fails is kept', async () => {
   setSetting('vector_model', 'two texts at a time');
   const refusal = { status: 413, body: 'more than 2 texts' };

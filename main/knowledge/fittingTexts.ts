@@ -48,7 +48,7 @@ interface Sizes {
 interface Call {
   send: Send;
   sizes: Sizes;
-  /** Whether the service has taken what it was sent last */
+  /** Whether the service has taken what it was sent last: if it refuses the next, then for those texts */
   isServing: boolean;
   /** Why nothing more is sent */
   failure?: Error;
@@ -119,7 +119,10 @@ async function halve(texts: string[], call: Call, isAboutSize: boolean): Promise
   const half = Math.ceil((isOne ? text : texts).length / 2);
   const parts = isOne ? [[text.slice(0, half)], [text.slice(half)]] : [texts.slice(0, half), texts.slice(half)];
   const outcomes: Outcome[] = [];
-  for (const part of parts) outcomes.push(...(await embedSized(part, call)));
+  for (const part of parts) {
+    outcomes.push(...(await embedSized(part, call)));
+    if (isOne && outcomes[0] instanceof Error) break; // without this piece the text gets no vector
+  }
   if (isAboutSize && !outcomes.some((outcome) => outcome instanceof Error)) {
     if (isOne) sizes.characters = Math.min(sizes.characters, half);
     else if (sizes.characters === characters) sizes.texts = Math.min(sizes.texts, half); // else one was too long

@@ -100,7 +100,12 @@ export class StreamedAnswer {
   /** Whether anything of the answer itself has arrived. */
   get hasOutput(): boolean {
     const isToldWhole = (this.otherText + this.unfinishedLine).startsWith('{');
-    return this.content !== '' || this.calls.length > 0 || isToldWhole;
+    return this.hasBegun || isToldWhole;
+  }
+
+  /** Whether the service has streamed anything that would come again. */
+  get hasBegun(): boolean {
+    return this.content !== '' || this.calls.length > 0;
   }
 
   add(chunk: Uint8Array): void {

@@ -4,6 +4,8 @@ import { isTimeLimit } from '#main/core/timeLimit';
 /** The service has answered, with a failure. It is no broken connection, whatever the text says. */
 export class LLMAnswerError extends Error {
   override name = 'LLMAnswerError';
+  /** False when it broke off in the middle: asked again, its beginning would be paid and shown twice. */
+  isRefusal = true;
 }
 
 export class LLMHttpError extends LLMAnswerError {
@@ -23,7 +25,7 @@ const SPEAKS_OF_CONTEXT =
 
 /** The request was longer than the service's context. */
 export function isAboutContext(error: unknown): error is LLMAnswerError {
-  return error instanceof LLMAnswerError && SPEAKS_OF_CONTEXT.test(error.message);
+  return error instanceof LLMAnswerError && error.isRefusal && SPEAKS_OF_CONTEXT.test(error.message);
 }
 
 /** The service has said nothing for too long. */

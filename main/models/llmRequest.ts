@@ -3,7 +3,14 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { AbortedError, isAbortedError, throwIfAborted } from '#main/core/abort';
 import { describeFetchError, HEAD_LIMIT_MS, pauseAskedFor, type RequestOptions, sendRequest } from '#main/core/http';
 import { type ModelAnswer, StreamedAnswer } from './llmAnswer';
-import { isBrokenConnection, isLateHead, isTransient, LLMHttpError, SilentStreamError } from './llmErrors';
+import {
+  isBrokenConnection,
+  isLateHead,
+  isTransient,
+  LLMAnswerError,
+  LLMHttpError,
+  SilentStreamError,
+} from './llmErrors';
 
 export interface LlmLimits {
   /** The pause before the second attempt; it doubles before the third. */
@@ -96,6 +103,7 @@ async function exchange(
     return answer.finish();
   } catch (error) {
     if (answer.isComplete && !options.signal?.aborted) return answer.finish(); // only the connection ended badly
+    if (error instanceof LLMAnswerError) error.isRefusal = !answer.hasBegun;
     throw isLateHead(error) ? new SilentStreamError(headMs ?? HEAD_LIMIT_MS, false) : error;
   } finally {
     clearTimeout(timer);

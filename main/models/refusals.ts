@@ -79,7 +79,7 @@ export async function sendAsWanted<Answer>(
       known.set(address, new Set([...(known.get(address) ?? []), ...wishes]));
       return answer;
     } catch (error) {
-      if (!(error instanceof LLMAnswerError)) throw error;
+      if (!(error instanceof LLMAnswerError && error.isRefusal)) throw error;
       for (const wish of WISHES) if (wish.words.test(error.message)) wishes.add(wish);
       const next = toBody(wishes);
       if (next === body) throw error;

@@ -53,7 +53,10 @@ const ERROR_MAP: ErrorMap = [
   ['Too Many Requests', '请求过于频繁，请稍后重试'],
   ['rate_limit_exceeded', '请求频率超限，请稍后重试'],
   ['rate limit', '请求频率超限，请稍后重试'],
-  [/context_length_exceeded|exceed_context_size/, '内容长度超出模型上限，请缩短提示词或参考图数量'],
+  [
+    /context_length_exceeded|exceed_context_size|Context size has been exceeded/,
+    '内容长度超出模型上限，请缩短提示词或参考图数量',
+  ],
   ['content_filter', '内容被安全策略拦截，请调整提示词'],
   ['safety system', '内容被安全策略拦截，请调整提示词'],
   ['invalid_api_key', 'API Key 无效或已过期，请检查服务商配置'],

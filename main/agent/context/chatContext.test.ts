@@ -103,6 +103,20 @@ test('the newest twelve messages go with the question; failed replies and work w
   );
 });
 
+test('what was said last goes with the question, although the model seems to have no room for it', async () => {
+  const lengths = async () => (await contextOf()).slice(1).map(({ content }) => content.length);
+  for (const question of ['你好', '写一篇长文']) {
+    add('user', question);
+    add('assistant', '长'.repeat(20_000));
+  }
+  add('user', '改短一点');
+  expect(await lengths()).toEqual([5, 20_000, 4]);
+  add('user', '长'.repeat(30_000));
+  add('assistant', '[Error] 502');
+  add('user', '再试');
+  expect(await lengths()).toEqual([30_000, 2]);
+});
+
 test('a long conversation is read back only as far as its newest messages and pictures need', () => {
   const insert = vi.spyOn(getDatabase(), 'prepare');
   add('user', 'old', { attachments: Array.from({ length: 14 }, (_, index) => image(String(index))) });
@@ -184,13 +198,16 @@ test('a failed look-up is told to the model; a cancelled one ends the turn', asy
   await expect(contextOf(agent, handle.signal)).rejects.toThrow('Aborted');
 });
 
-test('the fitting parts of a long document are found once and remembered', async () => {
-  const data = `${'无关'.repeat(4500)}答案是42${'无关'.repeat(500)}`;
+test('the fitting parts of a long document are found once and remembered, also when the service refuses one', async () => {
+  service.answer = () => (service.inputs().at(-1)?.at(-1)?.endsWith('坏') ? { status: 400 } : undefined);
+  const data = `${'无关'.repeat(4500)}答案是42${'无关'.repeat(500)}坏`;
   add('user', '答案？', { attachments: [{ name: 'd', type: 'document', data }] });
-  const [first, second] = [await contextOf(), await contextOf()];
+  const first = await contextOf();
+  const paidFor = service.requests.length;
+  const second = await contextOf();
   expect(JSON.stringify(first.at(-1))).toMatch(/\(d: 23 chunks, showing top 8 relevant\).{0,600}答案是42/);
   expect(second).toEqual(first);
-  expect(service.inputs().map(({ length }) => length)).toEqual([1, 23]);
+  expect(service.requests).toHaveLength(paidFor);
 });
 
 test.each([

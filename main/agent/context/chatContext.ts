@@ -38,7 +38,7 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
       toModelMessage(message, (attachment, owner, index) => excerptDocument(attachment, owner, index, signal)),
     ),
   );
-  return fitToBudget([...system, ...window], getModelPromptBudget(modelId));
+  return fitToBudget([...system, ...window], getModelPromptBudget(modelId), { isGuessed: true });
 }
 
 /** Without what a replaced turn has stored after the question. */

@@ -10,12 +10,24 @@ interface Service {
   modelId: string;
 }
 
-/** In tokens, by service and model, since the start */
+/** A local server may be started anew with more, and what we took for the end of a context may have been another limit. */
+const REMEMBERED_MS = 10 * 60_000;
+
+/** By service and model, in tokens as we estimate them */
 const known = new Map<string, number>();
 const keyOf = ({ providerId, modelId }: Service) => `${providerId} ${modelId}`;
 
-/** The service's own number, where it names one */
-const TOLD = /context (?:length|size|window)\D{1,12}(\d{4,})/i;
+function remember(service: Service, context: number): void {
+  const key = keyOf(service);
+  known.set(key, context);
+  setTimeout(() => known.delete(key), REMEMBERED_MS).unref();
+}
+
+/** How much of a request there is room for, where the refusal names both numbers. The service counts other tokens than we. */
+function fittingShare(refusal: string): number {
+  const counts = [...refusal.matchAll(/(\d{4,}) (?:\w+ )?tokens/g)].map(([, count]) => Number(count));
+  return counts.length ? Math.min(...counts) / Math.max(...counts) : 1;
+}
 
 /**
  * Asks with less and less until the service takes it, and remembers how much that was. `messagesFor` makes the messages
@@ -26,22 +38,20 @@ export async function askWithinContext<Answer>(
   messagesFor: (budget: number) => ModelMessage[],
   ask: (messages: ModelMessage[]) => Promise<Answer>,
 ): Promise<Answer> {
-  const key = keyOf(service);
   const toolTokens = tools?.length ? estimateTokens(JSON.stringify(tools)) : 0;
   const messagesWithin = (context: number) => messagesFor(promptShareOf(context) - toolTokens);
-  let context = known.get(key);
-  let messages = messagesWithin(context ?? Number.POSITIVE_INFINITY);
+  let messages = messagesWithin(known.get(keyOf(service)) ?? Number.POSITIVE_INFINITY);
+  let found: number | undefined;
   for (;;) {
     try {
       const answer = await ask(messages);
-      if (context) known.set(key, context);
+      if (found) remember(service, found);
       return answer;
     } catch (error) {
       if (!isAboutContext(error)) throw error;
       const tokens = estimateMessagesTokens(messages);
-      const told = Number(TOLD.exec(error.message)?.[1] ?? Number.POSITIVE_INFINITY);
-      context = Math.min(told, tokens + toolTokens);
-      messages = messagesWithin(context);
+      found = (tokens + toolTokens) * fittingShare(error.message);
+      messages = messagesWithin(found);
       if (estimateMessagesTokens(messages) >= tokens) throw error;
     }
   }
@@ -50,5 +60,5 @@ export async function askWithinContext<Answer>(
 /** The answer found no room behind a long prompt: the next one will have its share. */
 export function noteFullContext(service: Service, { usage }: ModelAnswer): void {
   const { prompt_tokens = 0, total_tokens = 0 } = usage ?? {};
-  if (prompt_tokens > promptShareOf(total_tokens)) known.set(keyOf(service), total_tokens);
+  if (prompt_tokens > promptShareOf(total_tokens)) remember(service, total_tokens);
 }

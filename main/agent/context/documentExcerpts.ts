@@ -2,7 +2,8 @@
 import type { ChatAttachment } from '#common/chat';
 import type { Message } from '#common/records/conversation';
 import { throwIfAborted } from '#main/core/abort';
-import { embedBatch, embedText } from '#main/knowledge/embedding';
+import { embedEach, embedText } from '#main/knowledge/embedding';
+import { TextRefusal } from '#main/knowledge/fittingTexts';
 import { cosineSimilarity } from '#main/knowledge/search/vectors';
 
 const MAX_DOC_CHARS = 8_000;
@@ -51,12 +52,13 @@ async function retrieveRelevantChunks(
   const chunks = splitIntoChunks(text, DOC_CHUNK_SIZE, DOC_CHUNK_OVERLAP);
   if (!chunks.length) return text;
   const question = await embedText(query, { signal });
-  const { embeddings } = await embedBatch(chunks, undefined, { signal });
-  const ranked = embeddings
-    .map(({ embedding }, index) => ({
-      chunk: chunks[index] ?? '',
-      score: cosineSimilarity(question.embedding, embedding),
-    }))
+  const { outcomes } = await embedEach(chunks, undefined, { signal });
+  const ranked = outcomes
+    .flatMap((outcome, index) => {
+      if (outcome instanceof TextRefusal) return []; // the other chunks are paid for
+      if (outcome instanceof Error) throw outcome;
+      return { chunk: chunks[index] ?? '', score: cosineSimilarity(question.embedding, outcome.embedding) };
+    })
     .sort((a, b) => b.score - a.score);
   let taken = 0;
   let excerpt = '';

@@ -69,14 +69,15 @@ const callsOf = (message: ModelMessage) => (message.role === 'assistant' && mess
 
 /**
  * Leaves out what can best be done without, until the rest fits: first the work with tools for earlier questions, then
- * those questions with their answers, and last the work for this question, of which the newest step always stays.
+ * those questions with their answers, and last the work for this question, of which the newest step always stays. So does
+ * the last question with its answer where the budget `isGuessed`: they may well fit, and this question may be about them.
  */
-export function fitToBudget(messages: ModelMessage[], budget: number): ModelMessage[] {
+export function fitToBudget(messages: ModelMessage[], budget: number, { isGuessed = false } = {}): ModelMessage[] {
   const question = messages.findLastIndex(({ role }) => role === 'user');
   const earlier = messages.slice(0, question).filter(({ role }) => role !== 'system');
   const isWork = (message: ModelMessage) => message.role === 'tool' || callsOf(message).length > 0;
   const said = earlier.filter((message) => !isWork(message));
-  const exchanges = groupsFrom(said, 'user');
+  const exchanges = groupsFrom(said, 'user').slice(0, isGuessed ? -1 : undefined);
   const isAnswered = (exchange: ModelMessage[]) => exchange.at(-1)?.role === 'assistant';
   const expendable = [
     ...groupsFrom(earlier.filter(isWork), 'assistant'),

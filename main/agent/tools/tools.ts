@@ -2,7 +2,7 @@
 
 import type { ToolCall } from '#common/chat';
 import { messageOf } from '#common/errors';
-import { membersOf } from '#common/loose';
+import { listOf, membersOf } from '#common/loose';
 import { fileNameOf } from '#common/paths';
 import type { PromptSkill } from '#common/records/promptSkill';
 import type { FunctionDef } from '#common/records/skill';
@@ -33,13 +33,20 @@ export function buildToolsList(selection: ToolSelection, promptSkills: PromptSki
 }
 
 /** Nothing when they broke off on their way. Some models write none at all where a tool needs none. */
-export function parseArguments(call: ToolCall): Args | undefined {
-  const written = call.function?.arguments?.trim();
+export function parseArguments(call: ToolCall, selection: ToolSelection): Args | undefined {
+  const { name, arguments: written } = call.function ?? {};
+  if (!written?.trim()) return needsArguments(name, selection) ? undefined : {};
   try {
-    return written ? membersOf(JSON.parse(written)) : {};
+    return membersOf(JSON.parse(written));
   } catch {
     return undefined;
   }
+}
+
+function needsArguments(sentName: string, selection: ToolSelection): boolean {
+  const definition =
+    coreToolDefs.find(({ name }) => name === sentName) ?? findAddedTool(sentName, selection)?.definition;
+  return listOf(membersOf(definition?.parameters).required).length > 0;
 }
 
 function findAddedTool(sentName: string, selection: ToolSelection) {

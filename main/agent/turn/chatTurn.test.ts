@@ -92,16 +92,19 @@ test('an agent writes a program, runs it, reads the error, mends it and answers'
         ['run_command', { command: 'node sum.js' }],
         ['nothing', {}],
         ['file_ops', '{"action":"write","path":"sum.js","content":"cons'],
+        ['file_ops', ''],
       ],
     },
     { content: '结果是 3。' },
   ];
   await send('算一下', { requestId: 'r1' });
   expect(toolResults(2).at(-1)).toContain('SyntaxError');
-  expect(toolResults(4).slice(-3)).toEqual([
+  const brokenOff = expect.stringMatching(/参数中途断开.*没有运行.*append/);
+  expect(toolResults(4).slice(-4)).toEqual([
     expect.stringContaining('"stdout":"3\\n"'),
     '{"error":"Tool nothing not found"}',
-    expect.stringMatching(/参数中途断开.*没有运行.*append/),
+    brokenOff,
+    brokenOff,
   ]);
   expect(stored().at(-1)).toBe('assistant: 结果是 3。');
   expect(readFileSync(join(workspacePath(conversation.id), 'sum.js'), 'utf8')).toBe('console.log(1 + 2)');
@@ -372,19 +375,25 @@ test('a model that fails for good ends the turn with its reason', async () => {
 test.each([
   { why: 'thoughts alone', delta: { reasoning_content: '想' } },
   { why: 'thoughts alone in the text', delta: { content: '<think>想' } },
-])('a model that ends with $why fails the turn, unless its work is done', async ({ delta }) => {
-  useBot({ model_id: 'thinker', tool_approval: 'off' });
-  const usage = { prompt_tokens: 900, total_tokens: 1000 };
-  const think = (finish_reason: string) => (response: ServerResponse) =>
-    void response.end(`data: ${JSON.stringify({ choices: [{ delta, finish_reason }], usage })}\n\n`);
+])('a model that ends with $why fails the turn, unless its work is done', async ({ why, delta }) => {
+  useBot({ model_id: why, tool_approval: 'off' });
+  const think =
+    (finish_reason: string, prompt_tokens = 900) =>
+    (response: ServerResponse) => {
+      const usage = { prompt_tokens, total_tokens: 1000 };
+      response.end(`data: ${JSON.stringify({ choices: [{ delta, finish_reason }], usage })}\n\n`);
+    };
   const work = { calls: [['file_ops', { action: 'exists', path: 'x' }]] as [string, unknown][] };
   const failed = expect.stringMatching(/^assistant: \[Error\] 模型没有写出回答/);
-  model.replies = [think('length'), work, think('length'), work, think('stop')];
-  await send('一');
-  expect(stored().at(-1)).toEqual(failed);
+  model.replies = [think('length', 100), think('length'), work, think('length'), work, think('stop')];
+  for (const question of ['零', '一']) {
+    await send(question);
+    expect(stored().at(-1)).toEqual(failed);
+  }
+  expect(model.requests[1]?.messages.slice(1)).toEqual([{ role: 'user', content: '零\n\n一' }]);
   await send('二');
   expect(stored().at(-1)).toEqual(failed);
-  expect(model.requests[1]?.messages.slice(1)).toEqual([{ role: 'user', content: '二' }]); // to have more room
+  expect(model.requests[2]?.messages.slice(1)).toEqual([{ role: 'user', content: '二' }]); // to have more room
   await send('三');
   expect(stored().at(-1)).not.toEqual(failed);
 });
@@ -419,6 +428,20 @@ test('a service with a small context gets as much as it takes; no tool runs agai
   model.replies = [within({ content: '好' })];
   await send('长'.repeat(9000));
   expect(stored().at(-1)).toMatch(/^assistant: \[Error\] LLM API error 400: .*exceeds the available context size/);
+});
+
+test('an answer that breaks off for want of room is not begun anew', async () => {
+  model.replies = [
+    { content: '好' },
+    (response) => {
+      response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: '从前' } }] })}\n\n`);
+      response.end(`data: ${JSON.stringify({ error: { message: 'Context size has been exceeded.' } })}\n\n`);
+    },
+  ];
+  await send('你好');
+  await send('讲个故事');
+  expect(stored().at(-1)).toBe('assistant: [Error] Context size has been exceeded.');
+  expect(model.requests).toHaveLength(2);
 });
 
 test('after 25 rounds of calls the model answers without tools', async () => {

@@ -73,7 +73,7 @@ export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<R
 }
 
 function completeArguments(turn: ChatTurn, call: ToolCall): Args | undefined {
-  const args = parseArguments(call);
+  const args = parseArguments(call, turn.selection);
   if (!args || nameOf(call) !== 'image_gen') return args;
   return completeImageOrder(args, turn.conversation, () => turn.referenceImages(args));
 }

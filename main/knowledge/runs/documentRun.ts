@@ -4,6 +4,7 @@ import type { AskingWindow } from '#common/protocol/operations';
 import type { DocumentStatus, DocumentVectorizeResult, KnowledgeBase } from '#common/records/knowledge';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
+import { isUnanswered } from '#main/core/http';
 import { chunkFile } from '../documentParser';
 import { type EmbeddingConfig, EmbeddingUnavailableError, embedEach, getEmbeddingConfig } from '../embedding';
 import { EmbeddingRefusal, type Outcome, TextRefusal } from '../fittingTexts';
@@ -82,6 +83,7 @@ function begin(id: string, file: Stats | undefined, { window, patience, isAnew =
   const run = { document, file, config, progress, patience, isKept: true };
   const { total, embedded } = getChunkCountByKnowledgeBaseId(id);
   const isWhole = total > 0 && total === document.chunk_count;
+  // The stored text will do where only vectors are missing, and has to where the file is away.
   if (isWhole && (isAnew ? !file : embedded < total && mayStay(document, file, config))) {
     return { ...run, stored: listChunks(id, { withVector: isAnew }) };
   }
@@ -90,7 +92,8 @@ function begin(id: string, file: Stats | undefined, { window, patience, isAnew =
     progress.failed(error);
     throw error;
   }
-  if (!embedded || !hasCurrentVectors(id, config)) startOver(run);
+  // Of one that waits, chunks may be left that are just being removed.
+  if (document.status === 'pending' || !embedded || !hasCurrentVectors(id, config)) startOver(run);
   progress.chunking();
   return run;
 }
@@ -162,7 +165,7 @@ async function embedChunks(run: DocumentRun, chunks: ChunkInput[], total: number
       failure = tried.failure;
       progress.batchFailed(failure, { current, total });
     }
-    if (refusesAll(failure)) break;
+    if (concernsAll(failure)) break;
     if (embedded > before) await store(run, unstored.splice(0));
     progress.embedding({ current, total });
   }
@@ -183,10 +186,10 @@ async function embedChunks(run: DocumentRun, chunks: ChunkInput[], total: number
   return embedded;
 }
 
-/** Whether it is the login, the bill, the key or the address that the service refuses */
-function refusesAll(failure?: Error): boolean {
+/** Whether nobody answers, or refuses the login, the bill, the key or the address: no other text would fare better. */
+function concernsAll(failure?: Error): boolean {
   if (failure instanceof EmbeddingRefusal) return failure.status < 429;
-  return failure instanceof EmbeddingUnavailableError;
+  return failure instanceof EmbeddingUnavailableError || isUnanswered(failure);
 }
 
 async function store(run: DocumentRun, chunks: ChunkInput[]): Promise<void> {

@@ -10,7 +10,7 @@ const BUSY_STATUSES = [429, 502, 503, 504];
 
 export type Patience = ReturnType<typeof createPatience>;
 
-/** For the requests of one run: each goes through `patience(onPause)`. `end` ends a pause at once. */
+/** For the requests of one run: each goes through `patience(onPause)`. `end` ends a pause at once, and the request fails. */
 export function createPatience(end: AbortSignal) {
   /** After repeating in vain every request goes out once, until one succeeds. */
   let isExhausted = false;
@@ -25,13 +25,15 @@ export function createPatience(end: AbortSignal) {
           return answer;
         } catch (error) {
           const isBusy = error instanceof EmbeddingRefusal && BUSY_STATUSES.includes(error.status);
-          if (end.aborted || !(isBusy || isUnanswered(error))) throw error;
+          if (!isBusy && !isUnanswered(error)) throw error;
           const pauseMs = (isBusy ? busy : lost).shift();
           isExhausted ||= pauseMs === undefined;
           const askedMs = isBusy ? error.pauseMs : undefined;
           if (pauseMs === undefined || (askedMs ?? 0) > LONGEST_PAUSE_MS) throw error;
           onPause();
-          await wait(askedMs ?? pauseMs, undefined, { signal: end }).catch(() => {});
+          await wait(askedMs ?? pauseMs, undefined, { signal: end }).catch(() => {
+            throw error;
+          });
         }
       }
     };

@@ -148,6 +148,29 @@ test('vectors that would do stay until the first new ones are there', async () =
   ]);
 });
 
+test('a document that is searchable stays so when the credit ends among its missing vectors', async () => {
+  writeFileSync(join(folder, 'a.txt'), '');
+  const missing = ['字', '坏', ...Array(40).fill('字')].map((content) => ({ content }));
+  const id = addDocument(category, join(folder, 'a.txt'), [{ content: '旧', vector: [1, 0] }, ...missing]);
+  setSetting('vector_source', 'cloud');
+  service.answer = (request) => {
+    if (service.inputs().at(-1)?.includes('坏')) return { status: 400 };
+    return request > 10 ? { status: 402 } : undefined;
+  };
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  expect(service.requests).toHaveLength(11);
+  expect([states(), vectorize.chunkCount(id)]).toEqual([['ready 43'], { total: 43, embedded: 2 }]);
+});
+
+test('making anew leaves alone what was read from a file that cannot be read now, but not from one without text', async () => {
+  for (const [name, content] of Object.entries({ 'broken.pdf': 'no PDF', 'slides.pptx': 'PK\x03\x04\x14\0' })) {
+    writeFileSync(join(folder, name), content);
+    addDocument(category, join(folder, name), [{ content: '旧', vector: [1, 0] }]);
+  }
+  expect(await vectorize.resetCategory(window, category)).toEqual({ processed: 0, failed: 2 });
+  expect([states()[0], countChunkRows()]).toEqual(['ready 1', [1, 1]]);
+});
+
 test('a document whose file cannot be found gets new vectors for its stored text', async () => {
   for (const name of ['a.md', 'b.md']) add(name, name);
   await vectorize.all(window);
@@ -284,13 +307,21 @@ test('a run ends with its login, and so does one that waits behind it: the next 
 });
 
 test('a run that waits for its service ends with its login at once', async () => {
-  setSetting('vector_source', 'cloud');
   setCloudToken('first');
   add('a.md', 'a');
   service.answer = () => ({ status: 429, retryAfter: '60' });
   window.onPush('vectorize:progress', ({ message }) => message.includes('稍后自动重试') && setCloudToken(null));
   expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
   expect(service.requests).toHaveLength(1);
+});
+
+test('where nobody answers, a long document fails with its first batch', async () => {
+  setCloudToken('first');
+  setSetting('vector_api_base', 'http://127.0.0.1:9');
+  add('a.md', textOf(45));
+  window.onPush('vectorize:progress', ({ message }) => message.includes('稍后自动重试') && setCloudToken(null)); // no pause
+  expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
+  expect(steps().slice(2)).toEqual(['embedding 0/45', 'embedding 20/45 GENERIC', 'error 0/0 GENERIC']);
 });
 
 test('old vectors stay when the login ends before they are made anew', async () => {
@@ -338,6 +369,15 @@ test('a run waits while the files are moved, and goes on afterwards', async () =
   };
   expect(await vectorize.all(window)).toEqual({ processed: 1, failed: 0 });
   expect(countChunkRows()).toEqual([45, 45]);
+});
+
+test('a document that waits is embedded while its old chunks are still being removed', async () => {
+  writeFileSync(join(folder, 'a.md'), '新');
+  addDocument(category, join(folder, 'a.md'), Array(3000).fill({ content: '旧', vector: [1] }), 'processing');
+  const removed = startKnowledge();
+  expect(await vectorize.all(window)).toEqual({ processed: 1, failed: 0 });
+  await removed;
+  expect([states(), countChunkRows()]).toEqual([['ready 1'], [1, 1]]);
 });
 
 test('at the start a document whose run was cut short waits again, and the others are as they were', async () => {
