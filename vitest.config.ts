@@ -2,13 +2,14 @@ import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 import { watForVite } from './scripts/wat.mjs';
 
+const plugins = () => [vue(), watForVite];
+
 export default defineConfig({
-  plugins: [vue(), watForVite],
   test: {
     globalSetup: 'scripts/testFolder.mjs',
     projects: [
       {
-        extends: true,
+        plugins: plugins(),
         test: {
           name: 'unit',
           include: ['{common,main,bridge,renderer,desktop,cloud-standin,skills}/**/*.test.ts'],
@@ -17,7 +18,7 @@ export default defineConfig({
         },
       },
       {
-        extends: true,
+        plugins: plugins(),
         test: {
           name: 'window',
           include: ['e2e/**/*.test.ts'],
@@ -25,6 +26,7 @@ export default defineConfig({
           hookTimeout: 120_000,
           expect: { poll: { timeout: 30_000 } },
           maxWorkers: 4,
+          sequence: { groupOrder: 1 }, // after the unit tests, when both run
         },
       },
     ],

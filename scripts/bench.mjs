@@ -15,6 +15,10 @@ const files = readdirSync(join(root, 'bench'), { recursive: true })
   .map((name) => join(root, 'bench', name))
   .filter((file) => readFileSync(file, 'utf8').includes('export const measurements')) // the other files serve them, some only in a page
   .sort();
+if (!files.length) {
+  console.error(`No file of measurements in bench/ has "${wanted}" in its path.`);
+  process.exit(1);
+}
 
 const { build: bundle } = await import('esbuild');
 await bundle({

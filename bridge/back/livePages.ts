@@ -7,6 +7,7 @@ export async function createLivePages(root: string, http: Server) {
   const vite = await createServer({
     root: join(root, 'renderer'),
     configFile: join(root, 'vite.config.ts'),
+    clearScreen: false, // the back end's own output stands there too
     server: { middlewareMode: true, hmr: { server: http } },
   });
   return async (request: IncomingMessage, response: ServerResponse) => {

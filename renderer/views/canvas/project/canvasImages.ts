@@ -18,7 +18,7 @@ export function inferImageMime(path: string): string {
 }
 
 /** The picture as a data URL */
-export async function readCanvasImage(image: string, files: StoredFiles): Promise<string> {
+async function readCanvasImage(image: string, files: StoredFiles): Promise<string> {
   if (image.startsWith('data:')) return image;
   const content = await files.readFileBase64(`${await files.getDataDir()}/${image}`);
   return `data:${inferImageMime(image)};base64,${content}`;
