@@ -82,7 +82,11 @@ test('between hashing and packing a small file may be written anew; a large one 
     appendFileSync(join(dataDir, 'a.log'), 'more');
     writeFiles(dataDir, { 'notes.md': 'second' });
   };
-  onProgress(({ current }) => current === FILES_AT_ONCE && disturb()); // the first files are hashed by then
+  onProgress(({ current }) => {
+    if (current !== FILES_AT_ONCE) return;
+    disturb(); // the first files are hashed by then
+    disturb = () => {}; // the packing counts so far, too
+  });
   const { fileName } = await backup.full(window);
 
   disturb = () => writeFiles(dataDir, { 'a.log': randomBytes(size + 4) });
