@@ -66,13 +66,13 @@ export interface GenerateImagesOptions {
   progressContext?: Partial<Pick<GenerationRun, 'source' | 'conversationId' | 'requestId'>>;
 }
 
-interface GenerationRun {
+export interface GenerationRun {
   sessionId: string;
   /** Pictures of this run, and how many of them are finished. */
   total: number;
   completed: number;
-  /** `chat` for what an agent orders behind a conversation. */
-  source: 'image-gen' | 'chat';
+  /** `queue` for a job of "AI 生图", `chat` for what an agent orders behind a conversation. */
+  source: 'image-gen' | 'queue' | 'chat';
   conversationId?: string;
   requestId?: string;
 }
