@@ -60,6 +60,8 @@ export interface GenerateImagesOptions {
   /** With these the file goes into the folder of a canvas project, named after its node. */
   canvasProjectId?: string;
   canvasNodeId?: string;
+  /** The id of the first record, for who must find that picture again when the page that has ordered it is gone */
+  generationId?: string;
   /** The records in answer and events come without the references, which each of them would repeat. */
   omitRefImages?: boolean;
   /** Named in every progress event. */

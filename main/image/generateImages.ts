@@ -18,7 +18,7 @@ import { addToCreation } from '#main/gallery/archive';
 import { probeImage } from '#main/gallery/probeImage';
 import { callImageAPI } from './clients/callImageAPI';
 import type { ImageApiResult, ImageOrder } from './clients/order';
-import { getListedGeneration, insertGeneration, updateGeneration } from './generations';
+import { getGeneration, getListedGeneration, insertGeneration, updateGeneration } from './generations';
 import type { PictureData } from './pictureData';
 import { assertPlainIds, downloadPicture, type OutputContext, saveImageToFile } from './resultFiles';
 import { getOrCreateDefaultSession } from './sessions';
@@ -43,7 +43,7 @@ interface Picture {
 }
 
 /** The pictures of the runs that have not ended, by the ids of their records */
-const underWay = new Map<string, { run: Run; picture: Picture }>();
+const underWay = new Map<string, { run: Run; picture: Picture; ended: Promise<unknown> }>();
 
 /**
  * Answers the records in the order asked, without those that were deleted meanwhile. Only a bad order and a failing
@@ -55,7 +55,7 @@ export async function generateImages(
 ): Promise<ImageGeneration[]> {
   assertImagePromptLength(options.prompt, '生图提示词');
   assertPlainIds(options);
-  const { modelId, prompt, size, tierId, mask, canvasProjectId, canvasNodeId } = options;
+  const { modelId, prompt, size, tierId, mask, canvasProjectId, canvasNodeId, generationId } = options;
   const total = clamp(Math.floor(options.batchCount || 1), 1, MOST_PICTURES);
   const sessionId = options.sessionId || (await writeInTurn(getOrCreateDefaultSession));
   const quality = options.quality || DEFAULT_QUALITY_ID;
@@ -66,11 +66,15 @@ export async function generateImages(
     omitRefImages: options.omitRefImages,
     progress: { source: 'image-gen', ...options.progressContext, sessionId, total, completed: 0 },
   };
-  const pictures = Array.from({ length: total }, (_, index) => ({ index, genId: randomUUID() }));
+  const pictures = Array.from({ length: total }, (_, index) => ({
+    index,
+    genId: (index === 0 && generationId) || randomUUID(),
+  }));
 
-  for (const picture of pictures) underWay.set(picture.genId, { run, picture });
+  const ended = makePictures(run, pictures);
+  for (const picture of pictures) underWay.set(picture.genId, { run, picture, ended });
   try {
-    return await makePictures(run, pictures);
+    return await ended;
   } finally {
     for (const { genId } of pictures) underWay.delete(genId);
   }
@@ -82,6 +86,12 @@ export function repeatImageProgress(window: AskingWindow): void {
     if (getListedGeneration(picture.genId)?.status !== 'generating') continue;
     window.push('imageGen:progress', { ...run.progress, ...beginningOf(run, picture) });
   }
+}
+
+/** Waits for the end of the run. Null when no such picture was ordered, or its record is deleted. */
+export async function awaitGeneration(id: string): Promise<ImageGeneration | null> {
+  await underWay.get(id)?.ended;
+  return writeInTurn(() => getGeneration(id));
 }
 
 async function makePictures(run: Run, pictures: Picture[]): Promise<ImageGeneration[]> {
