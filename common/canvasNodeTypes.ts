@@ -179,6 +179,7 @@ const IS_SETTING: Record<keyof NodeData, boolean> = {
   model_provider_id: true,
   model_id: true,
   generation_id: false,
+  order_id: false,
   revised_prompt: false,
   ref_image_count: false,
   result_path: false,

@@ -60,19 +60,21 @@ export interface GenerateImagesOptions {
   /** With these the file goes into the folder of a canvas project, named after its node. */
   canvasProjectId?: string;
   canvasNodeId?: string;
+  /** The id of the first record, for who must find that picture again when the page that has ordered it is gone */
+  generationId?: string;
   /** The records in answer and events come without the references, which each of them would repeat. */
   omitRefImages?: boolean;
   /** Named in every progress event. */
   progressContext?: Partial<Pick<GenerationRun, 'source' | 'conversationId' | 'requestId'>>;
 }
 
-interface GenerationRun {
+export interface GenerationRun {
   sessionId: string;
   /** Pictures of this run, and how many of them are finished. */
   total: number;
   completed: number;
-  /** `chat` for what an agent orders behind a conversation. */
-  source: 'image-gen' | 'chat';
+  /** `queue` for a job of "AI 生图", `chat` for what an agent orders behind a conversation. */
+  source: 'image-gen' | 'queue' | 'chat';
   conversationId?: string;
   requestId?: string;
 }

@@ -37,8 +37,9 @@ function generate(options: Partial<GenerateImagesOptions>) {
 
 const open = (record?: { result_path: string }) => sharp(join(userData, record?.result_path ?? ''));
 
-test('an agent draws: the picture appears in the conversation and lies in its workspace', async () => {
-  const { page } = running;
+test('an agent draws over a reload: the picture appears in the conversation and lies in its workspace', async () => {
+  const { page, cloud } = running;
+  await cloud.control('PATCH /timing', { image_ms: 3_600_000 });
   const botId = await page.evaluate(async () => {
     const bot = await api.bot.invoke('create', { name: '画师', enable_image_gen: 1, tool_approval: 'off' });
     const model = (model_id: string) => ({ provider_id: 'cloud:default', model_id });
@@ -51,7 +52,11 @@ test('an agent draws: the picture appears in the conversation and lies in its wo
   await input.fill('/tool image_gen {"action":"generate","prompt":"窗台上的猫"}');
   await input.press('Enter');
   await page.getByRole('article').getByText('已为你提交生图任务').waitFor();
+  await page.reload();
+  await page.getByText('正在生成图片').waitFor();
+  await cloud.control('PATCH /timing', { image_ms: 1 });
   await page.getByText('图片已生成').waitFor();
+  await page.getByRole('button', { name: /^\/tool/ }).click();
   const picture = page.getByRole('article').getByRole('img', { name: '窗台上的猫' });
   await expect
     .poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth), { timeout: 20_000 })

@@ -34,9 +34,9 @@ test('text → picture → video → key frames finishes while it is left', { ti
   await expectPlaying(cardOf(page, '视频结果'));
 });
 
-test('a window is closed during the picture, and again during the video', { timeout: WHOLE_WAY_MS }, async () => {
+test('a picture and a video whose window was closed come to their cards', { timeout: WHOLE_WAY_MS }, async () => {
   const { page: first, cloud, application } = await install();
-  async function reopenAfter(closing: Page, meanwhile: () => Promise<unknown>) {
+  async function reopenAfter(closing: Page, meanwhile = async () => {}) {
     await Promise.all([closing.waitForEvent('close'), closing.evaluate(() => void api.window.close())]);
     await meanwhile();
     await startApplication({ userData: application.userData }).ended; // it asks the running one for its window
@@ -47,13 +47,13 @@ test('a window is closed during the picture, and again during the video', { time
   await walk(first).click('执行工作流');
   await application.printed(/Cloud task submitted/);
 
-  const second = await reopenAfter(first, () => cloud.control('PATCH /timing', { image_ms: 0 }));
-  await application.printed(/\[ImageGen\] result/);
+  const second = await reopenAfter(first);
   const again = walk(second);
-  await again.visit('/gallery', '本地图库');
-  await expectPictures(second.locator('figure'), 1);
   await again.visit(`/canvas/${id}`, '流式画布编辑');
-  await again.click('执行工作流');
+  await cardOf(second, '文生图').getByText('生成中').waitFor();
+  await cloud.control('PATCH /timing', { image_ms: 0 });
+  await expectPictures(cardOf(second, '文生图'), 1);
+  await again.click('生成视频');
   const taskId = await videoTaskOf(second, id);
 
   const page = await reopenAfter(second, () => cloud.control(`POST /tasks/${taskId}`, { status: 'completed' }));
@@ -62,5 +62,7 @@ test('a window is closed during the picture, and again during the video', { time
   await expectPlaying(cardOf(page, '视频结果'));
   await click('抽取关键帧');
   await expectPictures(cardOf(page, '关键帧抽取'), 4);
-  expect(await postsTo(cloud, '/api/client/videos/tasks')).toHaveLength(1);
+  for (const path of ['/api/gateway/images/*', '/api/client/videos/tasks']) {
+    expect(await postsTo(cloud, path)).toHaveLength(1);
+  }
 });

@@ -32,7 +32,7 @@ import { installSkillFromUrl } from './prompt-skills/skillInstaller';
 import { searchMarketSkills } from './prompt-skills/skillMarket';
 import { repeatToolApprovals, respondToolApproval } from './tools/approvals';
 import { sendMessage } from './turn/chatTurn';
-import { cancelChat, getRunningTurns, isChatActive } from './turn/runningTurns';
+import { cancelChat, getCanceledRequests, getRunningTurns, isChatActive } from './turn/runningTurns';
 
 export const mcpOperations = {
   list: listMcpServers,
@@ -75,6 +75,7 @@ export const chatTurnOperations = {
   cancel: cancelChat,
   isActive: isChatActive,
   getRunningTurns,
+  getCanceledRequests,
   respondToolApproval,
   repeatToolApprovals: withWindow(repeatToolApprovals),
 };

@@ -8,6 +8,8 @@ import { whileDatabaseIsClosed } from '#main/core/store/database';
 import { listItemsPaged } from '#main/gallery/items';
 import { deleteModelProvider } from '#main/models/modelProviders';
 import { drawn, json, PICTURE, raw, SERVICE_KEY } from '#main/testing/imageService';
+import { createTestWindow } from '#main/testing/window';
+import { awaitGeneration, repeatImageProgress } from './generateImages';
 import { getGeneration, listRecentGenerations } from './generations';
 import { deleteGeneration } from './removal';
 import { useImageStudio } from './testing';
@@ -151,6 +153,28 @@ test('a record that is deleted on the way is left out, and its picture is still 
   expect(await running).toEqual([]);
   expect(events().at(-2)).toMatchObject({ type: 'completed', generation: undefined });
   expect(listItemsPaged('__sys_creation__', '', 1, 10).total).toBe(1);
+});
+
+test('a page that is loaded during a run hears what is still being made, and can wait for a picture', async () => {
+  const held = studio.service.hold();
+  const running = studio.run({ batchCount: 2, generationId: 'named', refImages: ['QQ'], omitRefImages: true });
+  await expect.poll(() => held.length).toBe(2);
+  held[0]?.();
+  await expect.poll(() => events().at(-1)?.type).toBe('completed');
+
+  const next = createTestWindow();
+  repeatImageProgress(next);
+  const [unfinished] = listRecentGenerations().filter(({ status }) => status === 'generating');
+  const beginning = events().find((event) => event.type === 'generating' && event.genId === unfinished?.id);
+  expect(next.pushed).toEqual([{ event: 'imageGen:progress', payload: { ...beginning, completed: 1 } }]);
+
+  const awaited = awaitGeneration(unfinished?.id ?? '');
+  held[1]?.();
+  expect(await awaited).toMatchObject({ id: unfinished?.id, status: 'done', ref_images: ['QQ'] });
+  expect((await running)[0]?.id).toBe('named');
+  expect(await awaitGeneration('unknown')).toBeNull();
+  repeatImageProgress(next);
+  expect(next.pushed).toHaveLength(1);
 });
 
 test('a move does not wait for a service, and a picture that arrives during it is saved afterwards', async () => {

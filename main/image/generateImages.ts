@@ -5,14 +5,20 @@ import { messageOf } from '#common/errors';
 import { clamp } from '#common/numbers';
 import { assertImagePromptLength } from '#common/pictures/imagePrompt';
 import { DEFAULT_QUALITY_ID } from '#common/pictures/imageSize';
-import type { GenerateImagesOptions, ImageGeneration, ImageGenStep } from '#common/records/imageGeneration';
+import type { AskingWindow } from '#common/protocol/operations';
+import type {
+  GenerateImagesOptions,
+  GenerationRun,
+  ImageGeneration,
+  ImageGenStep,
+} from '#common/records/imageGeneration';
 import { pushToAllWindows } from '#main/core/windows';
 import { getAbsolutePath } from '#main/files/paths';
 import { addToCreation } from '#main/gallery/archive';
 import { probeImage } from '#main/gallery/probeImage';
 import { callImageAPI } from './clients/callImageAPI';
 import type { ImageApiResult, ImageOrder } from './clients/order';
-import { getListedGeneration, insertGeneration, updateGeneration } from './generations';
+import { getGeneration, getListedGeneration, insertGeneration, updateGeneration } from './generations';
 import type { PictureData } from './pictureData';
 import { assertPlainIds, downloadPicture, type OutputContext, saveImageToFile } from './resultFiles';
 import { getOrCreateDefaultSession } from './sessions';
@@ -27,13 +33,17 @@ interface Run {
   order: ImageOrder;
   output: OutputContext;
   omitRefImages?: boolean;
-  report(step: ImageGenStep): void;
+  /** What each of its events tells */
+  progress: GenerationRun;
 }
 
 interface Picture {
   index: number;
   genId: string;
 }
+
+/** The pictures of the runs that have not ended, by the ids of their records */
+const underWay = new Map<string, { run: Run; picture: Picture; ended: Promise<unknown> }>();
 
 /**
  * Answers the records in the order asked, without those that were deleted meanwhile. Only a bad order and a failing
@@ -45,7 +55,7 @@ export async function generateImages(
 ): Promise<ImageGeneration[]> {
   assertImagePromptLength(options.prompt, '生图提示词');
   assertPlainIds(options);
-  const { modelId, prompt, size, tierId, mask, canvasProjectId, canvasNodeId } = options;
+  const { modelId, prompt, size, tierId, mask, canvasProjectId, canvasNodeId, generationId } = options;
   const total = clamp(Math.floor(options.batchCount || 1), 1, MOST_PICTURES);
   const sessionId = options.sessionId || (await writeInTurn(getOrCreateDefaultSession));
   const quality = options.quality || DEFAULT_QUALITY_ID;
@@ -54,35 +64,62 @@ export async function generateImages(
     order: { modelId, prompt, size, tierId, quality, refImages: [...(options.refImages ?? [])], mask, timing },
     output: { sessionId, canvasProjectId, canvasNodeId },
     omitRefImages: options.omitRefImages,
-    report: createReporter({ sessionId, total }, options.progressContext),
+    progress: { source: 'image-gen', ...options.progressContext, sessionId, total, completed: 0 },
   };
-  const pictures = Array.from({ length: total }, (_, index) => ({ index, genId: randomUUID() }));
+  const pictures = Array.from({ length: total }, (_, index) => ({
+    index,
+    genId: (index === 0 && generationId) || randomUUID(),
+  }));
 
+  const ended = makePictures(run, pictures);
+  for (const picture of pictures) underWay.set(picture.genId, { run, picture, ended });
+  try {
+    return await ended;
+  } finally {
+    for (const { genId } of pictures) underWay.delete(genId);
+  }
+}
+
+/** For a page that has just been loaded. By pushes, so that no picture begins after the news of its end. */
+export function repeatImageProgress(window: AskingWindow): void {
+  for (const { run, picture } of underWay.values()) {
+    if (getListedGeneration(picture.genId)?.status !== 'generating') continue;
+    window.push('imageGen:progress', { ...run.progress, ...beginningOf(run, picture) });
+  }
+}
+
+/** Waits for the end of the run. Null when no such picture was ordered, or its record is deleted. */
+export async function awaitGeneration(id: string): Promise<ImageGeneration | null> {
+  await underWay.get(id)?.ended;
+  return writeInTurn(() => getGeneration(id));
+}
+
+async function makePictures(run: Run, pictures: Picture[]): Promise<ImageGeneration[]> {
   for (const picture of pictures) await writeInTurn(() => insertPending(run, picture));
-  run.report({ type: 'start', prompt });
+  report(run, { type: 'start', prompt: run.order.prompt });
   for (const picture of pictures) {
     await writeInTurn(() => updateGeneration(picture.genId, { status: 'generating' }));
-    run.report({ type: 'generating', ...picture, prompt });
+    report(run, beginningOf(run, picture));
   }
   await Promise.all(pictures.map((picture) => makePicture(run, picture).catch((error) => fail(run, picture, error))));
   const records = await Promise.all(pictures.map((picture) => writeInTurn(() => readBack(run, picture))));
-  run.report({ type: 'done' });
+  report(run, { type: 'done' });
   return records.filter((record) => record !== undefined);
 }
 
-function createReporter(
-  run: { sessionId: string; total: number },
-  { source = 'image-gen', ...origin }: GenerateImagesOptions['progressContext'] = {},
-): Run['report'] {
-  let completed = 0;
-  return (step) => {
-    if (step.type === 'completed' || step.type === 'error') completed++;
-    try {
-      pushToAllWindows('imageGen:progress', { ...origin, ...run, ...step, completed, source });
-    } catch (error) {
-      console.error('[ImageGen] emitProgress failed:', error);
-    }
-  };
+const beginningOf = ({ order }: Run, picture: Picture): ImageGenStep => ({
+  type: 'generating',
+  ...picture,
+  prompt: order.prompt,
+});
+
+function report({ progress }: Run, step: ImageGenStep): void {
+  if (step.type === 'completed' || step.type === 'error') progress.completed++;
+  try {
+    pushToAllWindows('imageGen:progress', { ...progress, ...step });
+  } catch (error) {
+    console.error('[ImageGen] emitProgress failed:', error);
+  }
 }
 
 function insertPending({ providerId, order, output }: Run, { genId }: Picture): void {
@@ -115,7 +152,7 @@ async function makePicture(run: Run, picture: Picture): Promise<void> {
     fileInGallery(result_path);
     return readBack(run, picture);
   });
-  run.report({ type: 'completed', ...picture, generation });
+  report(run, { type: 'completed', ...picture, generation });
 }
 
 /** The address is recorded first: if the download fails, the user can still fetch the picture by hand. */
@@ -142,7 +179,7 @@ async function fail(run: Run, picture: Picture, cause: unknown): Promise<void> {
     updateGeneration(picture.genId, { status: 'error', error, raw_request });
     return getListedGeneration(picture.genId)?.result_url ?? '';
   });
-  run.report({ type: 'error', ...picture, error, raw_request, result_url });
+  report(run, { type: 'error', ...picture, error, raw_request, result_url });
 }
 
 /** The reference pictures are still at hand, and need not be read again. */

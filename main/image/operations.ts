@@ -1,7 +1,8 @@
+import { withWindow } from '#common/protocol/operations';
 import type { GenerateImagesOptions } from '#common/records/imageGeneration';
 import { getAbsolutePath } from '#main/files/paths';
 import { saveEditedImage, saveLocalEdited } from './editedImages';
-import { generateImages } from './generateImages';
+import { awaitGeneration, generateImages, repeatImageProgress } from './generateImages';
 import {
   countFailedGenerations,
   getGeneration,
@@ -29,6 +30,8 @@ export const imageGenOperations = {
   listAllGenerations,
   getGeneration,
   generate: (options: GenerateImagesOptions) => generateImages(options),
+  awaitGeneration,
+  repeatProgress: withWindow(repeatImageProgress),
   deleteGeneration,
   deleteGenerations,
   countFailedGenerations,

@@ -3,6 +3,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { messageOf } from '#common/errors';
+import type { GenerateImagesOptions } from '#common/records/imageGeneration';
 import { pathIn, replaceFile } from '#main/core/files';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { type PictureData, toPicture } from './pictureData';
@@ -17,8 +18,9 @@ export interface OutputContext {
 }
 
 /** Refuses ids that would lead out of their folder. */
-export function assertPlainIds({ sessionId, canvasProjectId, canvasNodeId }: Partial<OutputContext>): void {
-  for (const id of [sessionId, canvasProjectId, canvasNodeId]) if (id) pathIn('', id);
+export function assertPlainIds(options: Partial<GenerateImagesOptions>): void {
+  const { sessionId, canvasProjectId, canvasNodeId, generationId } = options;
+  for (const id of [sessionId, canvasProjectId, canvasNodeId, generationId]) if (id) pathIn('', id);
 }
 
 /** Answers the stored path. The canvas knows the files of a node by their beginning. */

@@ -103,6 +103,11 @@ export function forgetChatCancel(requestId: string): void {
   canceledRequests.delete(requestId);
 }
 
+/** For a page that has just been loaded */
+export function getCanceledRequests(): string[] {
+  return [...canceledRequests.keys()];
+}
+
 export function isChatRequestCanceled(requestId: string): boolean {
   return canceledRequests.has(requestId);
 }

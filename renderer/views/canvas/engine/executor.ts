@@ -14,6 +14,8 @@ import type { VideoServices } from './video/videoServices';
 export interface EngineServices extends StoredFiles {
   callModel(model: ChosenModel, messages: ModelMessage[], options?: LlmCallOptions): Promise<string>;
   generateImages(order: GenerateImagesOptions): Promise<ImageGeneration[]>;
+  /** Settles with the picture's end, whichever page has ordered it. Null when none was ordered under this id. */
+  awaitGeneration(id: string): Promise<ImageGeneration | null>;
   segment(order: MattingSegmentInput): Promise<MattingSegmentResult>;
   /** Takes the place of every earlier file of the node. */
   saveNodeImage(projectId: string, nodeId: string, dataUrl: string): Promise<{ image_path: string }>;

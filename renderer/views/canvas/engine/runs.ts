@@ -9,6 +9,7 @@ import { type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
 import type { OpenProject } from '../project/openProject';
 import type { EngineServices } from './executor';
 import { EXECUTORS } from './executors/index';
+import { resumeGeneration } from './executors/pictures';
 import { checkRequiredInputs, getPredecessors, planRun } from './graphRules';
 import { runSchedule } from './scheduler';
 import { ENGINE_SERVICES } from './services';
@@ -22,11 +23,16 @@ export interface RunResult {
 const REASONS = { blocked: '上游节点执行失败', skipped: '已取消' };
 
 /** Does the node's work. A failure is written into the node; only a failure of that write rises. */
-async function executeNode(open: OpenProject, node: CanvasNode, services: EngineServices): Promise<'done' | 'error'> {
+async function executeNode(
+  open: OpenProject,
+  node: CanvasNode,
+  services: EngineServices,
+  execute = entryOf(EXECUTORS, node.type),
+): Promise<'done' | 'error'> {
   const release = open.hold(node.id);
   try {
     const upstream = getUpstreamData(open, node.id);
-    await entryOf(EXECUTORS, node.type)?.({ node, upstream, open, services, login: currentLogin() });
+    await execute?.({ node, upstream, open, services, login: currentLogin() });
     return 'done';
   } catch (error) {
     await open.patchNodeData(node.id, { status: 'error', error: messageOf(error) || '未知错误' });
@@ -98,6 +104,11 @@ export async function runWorkflow(open: OpenProject, services = ENGINE_SERVICES)
 /** Any number of nodes may work alone, but each only once at a time, and none beside a whole run. */
 export async function workAlone(nodeId: string, work: () => Promise<void>): Promise<void> {
   if (workflowRun.workflowRunning || workflowRun.activeSingleRuns.has(nodeId)) return;
+  await keepRunsAway(nodeId, work);
+}
+
+/** No whole run begins until the node's work has ended. */
+async function keepRunsAway(nodeId: string, work: () => Promise<unknown>): Promise<void> {
   workflowRun.activeSingleRuns = new Set([...workflowRun.activeSingleRuns, nodeId]);
   try {
     await work();
@@ -117,4 +128,14 @@ export function executeSingleNode(open: OpenProject, nodeId: string, services = 
     if (missing) await open.patchNodeData(nodeId, { status: 'error', error: missing });
     else await executeNode(open, node, services);
   });
+}
+
+/** Takes up the pictures whose page was closed or loaded anew before they came. The run itself does not go on. */
+export function resumePictures(open: OpenProject, services: EngineServices): void {
+  for (const node of open.nodes) {
+    const { status, order_id } = node.data;
+    if (status !== 'running' || !order_id || open.isWorkingOn(node.id)) continue;
+    const resume = () => executeNode(open, node, services, resumeGeneration);
+    keepRunsAway(node.id, resume).catch(() => {}); // the next opening resumes it again
+  }
 }

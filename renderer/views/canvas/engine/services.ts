@@ -12,6 +12,7 @@ export const ENGINE_SERVICES: EngineServices = {
   callModel: ({ providerId, modelId }, messages, options) =>
     api.llm.invoke('call', providerId, modelId, messages, options),
   generateImages: (order) => api.imageGen.invoke('generate', { ...order, omitRefImages: true }),
+  awaitGeneration: (id) => api.imageGen.invoke('awaitGeneration', id),
   segment: (order) => api.matting.invoke('segment', order),
   saveNodeImage: (projectId, nodeId, dataUrl) => api.canvas.invoke('saveNodeImage', projectId, nodeId, dataUrl),
   createCharacter: (projectId, character) => api.canvas.invoke('createCharacter', projectId, character),

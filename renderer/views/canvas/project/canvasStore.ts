@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { CanvasProject, CanvasProjectInput } from '#common/records/canvas';
 import { useRecordList } from '#shell/stores/recordList';
+import { resumePictures } from '../engine/runs';
 import { ENGINE_SERVICES } from '../engine/services';
 import { resumeVideoTasks } from '../engine/video/following';
 import { createOpenProject, getHeldProject, type OpenProject } from './openProject';
@@ -48,7 +49,9 @@ export const useCanvasStore = defineStore('canvas', () => {
     const read = getHeldProject(id) ?? (await readProject(id));
     if (!read || load !== latestLoad) return undefined;
     const open = getHeldProject(id) ?? read; // work on it may have begun during the reading
-    resumeVideoTasks(open, ENGINE_SERVICES); // first: a node whose task goes on was not interrupted
+    // First: a node whose video or picture is on its way was not interrupted.
+    resumeVideoTasks(open, ENGINE_SERVICES);
+    resumePictures(open, ENGINE_SERVICES);
     resetInterrupted(open);
     opened.value = open;
     return open;

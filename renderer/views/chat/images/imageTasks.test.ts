@@ -23,7 +23,7 @@ beforeEach(() => {
     push = (event) => listener({ source: 'chat', ...event } as ImageGenProgressEvent);
     return stopFollowing;
   };
-  vi.stubGlobal('api', { imageGen: { onProgress } });
+  vi.stubGlobal('api', { imageGen: { onProgress, invoke: async () => {} } });
 });
 afterEach(() => {
   scope.stop();

@@ -65,6 +65,7 @@ export function useImageTasks(isRequestCanceled: (requestId?: string) => boolean
   );
 
   const stopFollowing = api.imageGen.onProgress(follow);
+  void api.imageGen.invoke('repeatProgress'); // what was ordered before this page was loaded
   onScopeDispose(() => {
     stopFollowing();
     for (const timer of timers.values()) clearTimeout(timer);

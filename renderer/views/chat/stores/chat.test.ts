@@ -45,6 +45,7 @@ const answers: Record<string, (...args: never[]) => unknown> = {
     stored.filter(({ conversation_id }) => conversation_id === id).slice(-limit),
   cancel: () => true,
   getRunningTurns: () => running,
+  getCanceledRequests: () => ['earlier'],
   sendMessage: ({ conversationId, requestId = '', content }: ChatSendRequest) => {
     if (content === 'refused') throw new Error('fetch failed');
     store(conversationId, 'user', content);
@@ -289,6 +290,10 @@ test('a turn that another page has begun is listed, shown from its beginning, an
   await expect.poll(() => chat.streaming).toBe(false);
   expect([shown(), keys()]).toEqual([['查一下', '查到\n\n[已中断]'], drawn]);
   expect(chat.messages[1]?._toolLogs).toEqual(['> calling: file_ops']);
+});
+
+test('a turn that was cancelled before this page was loaded is known as such', async () => {
+  await expect.poll(() => chat.isRequestCanceled('earlier')).toBe(true);
 });
 
 test('a turn that ends while its conversation is opened leaves each message once', async () => {

@@ -59,6 +59,11 @@ export const useChatStore = defineStore('chat', () => {
 
   const refreshBalances = () => void account.refreshBalancesThrottled().catch(() => {});
 
+  // Those of before this page was loaded: their pictures may still be on the way.
+  void api.chat.invoke('getCanceledRequests').then((ids) => {
+    for (const id of ids) canceledRequestIds.add(id);
+  });
+
   async function fetchConversations(botId: string) {
     currentBotId.value = botId;
     const [listed] = await Promise.all([api.chat.invoke('listConversations', botId), joinTurns()]);

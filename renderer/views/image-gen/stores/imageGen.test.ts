@@ -55,6 +55,22 @@ test('a job that begins and fails after the page was left has its card; an idle 
   expect(cards()).toEqual(['b error']);
 });
 
+test('a job that an earlier page has begun shows as one of this page, until its end', () => {
+  backEnd.operations.repeatProgress.mockImplementationOnce(() => {
+    backEnd.push({ type: 'generating', genId: 'a', source: 'queue', total: 3, completed: 1 });
+  });
+  store.listenProgress();
+  expect([cards(), store.progress, store.generating]).toMatchObject([
+    ['a generating'],
+    { total: 3, completed: 1 },
+    true,
+  ]);
+  backEnd.push({ type: 'done', source: 'image-gen' }); // a canvas draws too
+  expect(store.generating).toBe(true);
+  backEnd.push({ type: 'done', source: 'queue' });
+  expect(store.generating).toBe(false);
+});
+
 test('a card runs, and becomes a picture, a failure or nothing', async () => {
   await showPage(
     1,

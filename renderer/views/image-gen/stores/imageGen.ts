@@ -59,9 +59,10 @@ export const useImageGenStore = defineStore('imageGen', () => {
   const total = ref(0);
   const isLoaded = ref(false);
 
-  /** A job of the queue is running. */
-  const generating = ref(false);
+  const isQueueRunning = ref(false);
+  /** Of the latest job, which an earlier page may have begun */
   const progress = shallowRef<Pick<ImageGenProgressEvent, 'total' | 'completed' | 'type'>>();
+  const generating = computed(() => isQueueRunning.value || progress.value !== undefined);
   const lastError = ref('');
   const queue = shallowRef<GenerateImagesOptions[]>([]);
 
@@ -91,18 +92,19 @@ export const useImageGenStore = defineStore('imageGen', () => {
 
   function enqueue(options: GenerateImagesOptions) {
     queue.value = [...queue.value, copyOf(options)];
-    if (!generating.value) void runQueue();
+    if (!isQueueRunning.value) void runQueue();
   }
 
   async function runQueue() {
-    generating.value = true;
+    isQueueRunning.value = true;
     for (let job = queue.value[0]; job; job = queue.value[0]) {
       queue.value = queue.value.slice(1);
       progress.value = { total: job.batchCount ?? 1, completed: 0, type: 'start' };
-      await generate(job).catch(() => {}); // its reason stands in `lastError`, and the queue goes on
+      // A failure stands in `lastError`, and the queue goes on.
+      await generate({ ...job, progressContext: { source: 'queue' } }).catch(() => {});
     }
     progress.value = undefined;
-    generating.value = false;
+    isQueueRunning.value = false;
   }
 
   function clearQueue() {
@@ -129,8 +131,8 @@ export const useImageGenStore = defineStore('imageGen', () => {
   }
 
   function onProgress(event: ImageGenProgressEvent) {
-    const { type, completed } = event;
-    progress.value = type === 'done' ? undefined : { total: event.total, completed, type };
+    const { type, completed, source } = event;
+    if (source === 'queue') progress.value = type === 'done' ? undefined : { total: event.total, completed, type };
     if (type === 'generating') changeInFlight(event.genId, { status: 'generating' });
     if (type === 'error') changeInFlight(event.genId, failed(event));
     if (type !== 'completed') return;
@@ -150,6 +152,7 @@ export const useImageGenStore = defineStore('imageGen', () => {
 
   function listenProgress() {
     isShown.value = true;
+    if (!isLoaded.value) void api.imageGen.invoke('repeatProgress'); // what was ordered before this page was loaded
   }
 
   function stopListenProgress() {

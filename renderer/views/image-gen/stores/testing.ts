@@ -1,7 +1,7 @@
 // A back end for the tests of these stores: each generation waits until the test ends it.
 import { createPinia, setActivePinia } from 'pinia';
 import { vi } from 'vitest';
-import type { GenerateImagesOptions, ImageGeneration, ImageGenStep } from '#common/records/imageGeneration';
+import type { GenerateImagesOptions, ImageGeneration, ImageGenProgressEvent } from '#common/records/imageGeneration';
 import { json, openTestPage } from '#shell/testing';
 
 interface Call {
@@ -21,6 +21,7 @@ export function startBackEnd() {
   const operations = {
     generate: (options: GenerateImagesOptions) =>
       new Promise((resolve, reject) => calls.push({ options, resolve, reject })),
+    repeatProgress: vi.fn(),
     listAllGenerations: vi.fn(),
     getGeneration: vi.fn(),
     deleteGenerations: vi.fn(),
@@ -35,8 +36,8 @@ export function startBackEnd() {
       },
     },
   });
-  function push(step: Partial<ImageGenStep>) {
-    for (const listener of listeners) listener({ total: 1, completed: 0, ...step });
+  function push(event: Partial<ImageGenProgressEvent>) {
+    for (const listener of listeners) listener({ total: 1, completed: 0, ...event });
   }
   const untilCalls = (count: number) => vi.waitUntil(() => calls.length === count, { interval: 1 });
   return { calls, operations, push, untilCalls };

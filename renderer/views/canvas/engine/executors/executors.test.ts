@@ -3,10 +3,10 @@ import { getNodeTypeDef } from '#common/canvasNodeTypes';
 import type { CanvasProjectInput, NodeData } from '#common/records/canvas';
 import type { ImageGeneration } from '#common/records/imageGeneration';
 import { getSystemPrompt } from '#shell/pictures/imageToPrompt';
-import { workflowRun } from '#shell/stores/workflowRun';
+import { anyRunning, workflowRun } from '#shell/stores/workflowRun';
 import { fakeServices, openTestProject, type TestLayout } from '../../testing';
 import type { EngineServices } from '../executor';
-import { executeSingleNode } from '../runs';
+import { executeSingleNode, resumePictures, runWorkflow } from '../runs';
 
 interface Case {
   type: string;
@@ -79,6 +79,7 @@ test("a picture is ordered with the project's model and prompt, and without refe
     refImages: ['data:image/jpeg;base64,/data/odd.JPG', `small ${INLINE}`],
   });
   expect(data).toMatchObject({ status: 'done', generation_id: 'g', result_path: 'canvas/g.png', ref_image_count: 2 });
+  expect(data?.order_id).toBe(generateImages.mock.lastCall?.[0].generationId);
   expect(workflowRun.refImageWarnings).toEqual([{ nodeId: 'node', failed: 1, total: 3 }]);
 });
 
@@ -157,3 +158,54 @@ test.each<Case & { error: string }>([
   });
   expect(data).toMatchObject({ status: 'error', error: expect.stringContaining(error), result_path: 'earlier' });
 });
+
+test('a portrait is made without the global prompt, and shows although its character was not stored', async () => {
+  const { open, stored } = openTestProject({
+    project: { system_prompt: '暖色' },
+    nodes: {
+      words: ['textInput', { text: '红发骑士' }],
+      hero: ['createCharacter', { description: '旧', character_id: 'old' }],
+    },
+    edges: [['words', 'hero', 'text-input']],
+  });
+  const generateImages = generating({ status: 'done', prompt: '红发骑士', result_path: 'hero.png' });
+  const createCharacter = vi.fn(() => Promise.reject(new Error('磁盘已满')));
+  await executeSingleNode(open, 'hero', fakeServices({ generateImages, createCharacter }));
+  expect(generateImages).toHaveBeenCalledWith(expect.objectContaining({ prompt: '红发骑士', canvasNodeId: 'hero' }));
+  expect(createCharacter).toHaveBeenCalledWith(open.project.id, {
+    name: '角色',
+    description: '红发骑士',
+    ref_image_path: 'hero.png',
+  });
+  expect(stored('hero')).toMatchObject({ status: 'done', result_path: 'hero.png', character_id: '' });
+});
+
+test.each([
+  {
+    why: 'picture',
+    record: { status: 'done', result_path: 'new.png' },
+    left: { status: 'done', result_path: 'new.png' },
+  },
+  { why: 'failure', record: { status: 'error', error: '被拦截' }, left: { status: 'error', error: '被拦截' } },
+  { why: 'missing order', record: null, left: { status: 'idle', result_path: 'old.png' } },
+] as const)(
+  'a node whose page had gone gets its $why, and no run orders again before that',
+  async ({ record, left }) => {
+    const { open, stored } = openTestProject({
+      nodes: {
+        words: ['textInput', { text: '壶' }],
+        node: ['text2img', { status: 'running', order_id: 'o', result_path: 'old.png' }],
+      },
+      edges: [['words', 'node', 'text-input']],
+    });
+    let end = (_: ImageGeneration | null) => {};
+    const awaitGeneration = vi.fn(() => new Promise<ImageGeneration | null>((resolve) => (end = resolve)));
+    const services = fakeServices({ awaitGeneration });
+    for (let opening = 0; opening < 2; opening++) resumePictures(open, services);
+    expect((await runWorkflow(open, services)).message).toBe('有节点正在单独执行，请稍候');
+    end(record && ({ ref_images: ['a'], ...record } as unknown as ImageGeneration));
+    await expect.poll(() => stored('node')).toMatchObject(left);
+    expect(awaitGeneration.mock.calls).toEqual([['o']]);
+    expect(anyRunning.value).toBe(false);
+  },
+);

@@ -4,8 +4,8 @@ import { executeAiText } from './aiText';
 import { executeAiVideoNode } from './aiVideo';
 import { executeMatting } from './matting';
 import { executeQuickOrchestrator } from './orchestrator';
-import { executeImageResult, executeImg2Img, executeText2Img } from './pictures';
-import { executeCreateCharacterNode, executeStoryboardNode } from './story';
+import { executeCreateCharacterNode, executeImageResult, executeImg2Img, executeText2Img } from './pictures';
+import { executeStoryboardNode } from './story';
 import { executeVideoFramesNode, executeVideoReverseNode } from './videoStills';
 import { executeImageRecognition, executeReverse } from './vision';
 

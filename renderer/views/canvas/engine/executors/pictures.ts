@@ -4,7 +4,10 @@ import type { ImageGeneration } from '#common/records/imageGeneration';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, isStillWanted, type Job, markRunning, requireModel } from '../executor';
+import { type Executor, isStillWanted, type Job, requireModel } from '../executor';
+import { upstreamTextOr } from '../upstream';
+
+const FAILED = '图像生成失败';
 
 function withGlobalPrompt({ open }: Job, prompt: string): string {
   return [open.project.system_prompt.trim(), prompt].filter(Boolean).join('\n\n---\n\n');
@@ -25,16 +28,47 @@ async function readReferences({ node, upstream, services }: Job, whenNoneIsLeft:
 }
 
 /** Of a picture that is paid for but never came, the failure tells the address: nothing else of it is left. */
-export function requirePicture([generation]: ImageGeneration[], otherwise: string): ImageGeneration {
+function requirePicture([generation]: ImageGeneration[], otherwise: string): ImageGeneration {
   if (generation?.status === 'done') return generation;
   if (generation?.result_url) throw new Error(`图片已生成但未能保存，可复制地址访问：${generation.result_url}`);
   throw new Error(generation?.error || otherwise);
 }
 
-async function generate(job: Job, order: { model: ChosenModel; prompt: string; whenUnreadable: string }) {
+/** Nothing when it could not be stored: its picture is paid for, and shows. */
+function storeCharacter({ node, open, services }: Job, { prompt, result_path }: ImageGeneration) {
+  const character = { name: node.data.name || '角色', description: prompt, ref_image_path: result_path };
+  return services
+    .createCharacter(open.project.id, character)
+    .catch((error) => console.warn('[Canvas] The character was not stored:', error));
+}
+
+async function receive(job: Job, generation: ImageGeneration) {
   const { node, open, services } = job;
-  await markRunning(job);
-  const refImages = await readReferences(job, order.whenUnreadable);
+  const isCharacter = node.type === 'createCharacter';
+  await open.patchNodeData(node.id, {
+    status: 'done',
+    generation_id: generation.id,
+    result_path: generation.result_path,
+    revised_prompt: generation.revised_prompt || '',
+    ref_image_count: generation.ref_images.length,
+    ...(isCharacter && { character_id: (await storeCharacter(job, generation))?.id ?? '' }),
+  });
+  services.recordUsage('image', { providerId: generation.model_provider_id, modelId: generation.model_id });
+}
+
+interface PictureOrder {
+  model: ChosenModel;
+  prompt: string;
+  whenUnreadable?: string;
+  whenFailed?: string;
+}
+
+/** Under an id that the node holds: when this page goes meanwhile, the next one finds the picture by it. */
+async function generate(job: Job, order: PictureOrder) {
+  const { node, open, services } = job;
+  const generationId = crypto.randomUUID();
+  await open.patchNodeData(node.id, { status: 'running', error: '', order_id: generationId });
+  const refImages = await readReferences(job, order.whenUnreadable ?? '');
   if (!isStillWanted(job)) return;
   const generations = await services.generateImages({
     prompt: order.prompt,
@@ -45,18 +79,19 @@ async function generate(job: Job, order: { model: ChosenModel; prompt: string; w
     quality: node.data.quality || 'auto',
     canvasProjectId: open.project.id,
     canvasNodeId: node.id,
+    generationId,
     ...(refImages.length ? { refImages } : {}),
   });
-  const generation = requirePicture(generations, '图像生成失败');
-  await open.patchNodeData(node.id, {
-    status: 'done',
-    generation_id: generation.id,
-    result_path: generation.result_path,
-    revised_prompt: generation.revised_prompt || '',
-    ref_image_count: refImages.length,
-  });
-  services.recordUsage('image', order.model);
+  await receive(job, { ...requirePicture(generations, order.whenFailed ?? FAILED), ref_images: refImages });
 }
+
+/** Brings a node the picture that it ordered from an earlier page. One that had not come so far can be run again. */
+export const resumeGeneration: Executor = async (job) => {
+  const { node, open, services } = job;
+  const generation = await services.awaitGeneration(node.data.order_id ?? '');
+  if (generation) await receive(job, requirePicture([generation], FAILED));
+  else await open.patchNodeData(node.id, { status: 'idle' });
+};
 
 export const executeText2Img: Executor = async (job) => {
   const { texts, images } = job.upstream;
@@ -74,6 +109,14 @@ export const executeImg2Img: Executor = async (job) => {
   const prompt = withGlobalPrompt(job, (texts.join('\n') || job.node.data.prompt || '').trim());
   if (!prompt) throw new Error('图生图节点需要提示词：请连接文本输入、在节点中填写描述或在画布全局提示词中配置');
   await generate(job, { model, prompt, whenUnreadable: '参考图读取失败：请检查上游参考图节点是否有效' });
+};
+
+/** Every run stores one more character. The project's global prompt has no part in its picture. */
+export const executeCreateCharacterNode: Executor = async (job) => {
+  const model = requireModel(job.open.project, 'image');
+  const prompt = upstreamTextOr(job.upstream, job.node.data.description);
+  if (!prompt) throw new Error('创建角色需要描述：请连接文本或在节点中填写');
+  await generate(job, { model, prompt, whenFailed: '角色定妆图生成失败' });
 };
 
 export const executeImageResult: Executor = async ({ node, upstream, open }) => {

@@ -1,5 +1,4 @@
-import { expect, test, vi } from 'vitest';
-import type { ImageGeneration } from '#common/records/imageGeneration';
+import { expect, test } from 'vitest';
 import { fakeServices, openTestProject } from '../../testing';
 import { executeSingleNode } from '../runs';
 
@@ -26,25 +25,4 @@ test.each([
   { answer: [{ mood: '静' }], error: 'AI 返回中未找到可用镜头提示词' },
 ])('the earlier shots stay when "$error"', async ({ answer, error }) => {
   expect(await tellStory(answer)).toMatchObject({ error, shots: EARLIER });
-});
-
-test('a portrait is made without the global prompt, and shows although its character was not stored', async () => {
-  const { open, stored } = openTestProject({
-    project: { system_prompt: '暖色' },
-    nodes: {
-      words: ['textInput', { text: '红发骑士' }],
-      hero: ['createCharacter', { description: '旧', character_id: 'old' }],
-    },
-    edges: [['words', 'hero', 'text-input']],
-  });
-  const generateImages = vi.fn(async () => [{ status: 'done', result_path: 'hero.png' } as ImageGeneration]);
-  const createCharacter = vi.fn(() => Promise.reject(new Error('磁盘已满')));
-  await executeSingleNode(open, 'hero', fakeServices({ generateImages, createCharacter }));
-  expect(generateImages).toHaveBeenCalledWith(expect.objectContaining({ prompt: '红发骑士', canvasNodeId: 'hero' }));
-  expect(createCharacter).toHaveBeenCalledWith(open.project.id, {
-    name: '角色',
-    description: '红发骑士',
-    ref_image_path: 'hero.png',
-  });
-  expect(stored('hero')).toMatchObject({ status: 'done', result_path: 'hero.png', character_id: '' });
 });

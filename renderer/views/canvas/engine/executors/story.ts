@@ -1,11 +1,9 @@
-// A story becomes shots, and a description a character that any node can take as a reference.
+// A story becomes shots.
 
 import { membersOf, numberOf, textOf } from '#common/loose';
-import { DEFAULT_TIER_ID } from '#common/pictures/imageSize';
 import { askForList } from '../askForList';
 import { type Executor, markRunning, requireModel } from '../executor';
 import { upstreamTextOr } from '../upstream';
-import { requirePicture } from './pictures';
 
 const MAX_SHOTS = 30;
 const STORYBOARD_SYSTEM_PROMPT =
@@ -40,30 +38,4 @@ export const executeStoryboardNode: Executor = async (job) => {
   if (!shots.length) throw new Error('AI 返回中未找到可用镜头提示词');
   await open.patchNodeData(node.id, { status: 'done', shots });
   services.recordUsage('chat', model);
-};
-
-/** Every run stores one more character. The project's global prompt has no part in its picture. */
-export const executeCreateCharacterNode: Executor = async (job) => {
-  const { node, upstream, open, services } = job;
-  const model = requireModel(open.project, 'image');
-  const description = upstreamTextOr(upstream, node.data.description);
-  if (!description) throw new Error('创建角色需要描述：请连接文本或在节点中填写');
-  await markRunning(job);
-
-  const generations = await services.generateImages({
-    prompt: description,
-    modelProviderId: model.providerId,
-    modelId: model.modelId,
-    size: node.data.size || '1:1',
-    tierId: node.data.tier_id || DEFAULT_TIER_ID,
-    quality: 'auto',
-    canvasProjectId: open.project.id,
-    canvasNodeId: node.id,
-  });
-  const { result_path } = requirePicture(generations, '角色定妆图生成失败');
-  const character = await services
-    .createCharacter(open.project.id, { name: node.data.name || '角色', description, ref_image_path: result_path })
-    .catch((error) => console.warn('[Canvas] The character was not stored:', error)); // its picture is paid for, and shows
-  await open.patchNodeData(node.id, { status: 'done', result_path, character_id: character?.id ?? '' });
-  services.recordUsage('image', model);
 };
