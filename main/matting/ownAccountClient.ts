@@ -1,9 +1,10 @@
 // Cuts a picture out with the user's own account at the vendor.
+import { readFile } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { extensionOf } from '#common/paths';
 import { MATTING_EXTENSIONS, type MattingCallResult } from '#common/records/matting';
-import { MAX_FILE_SIZE, readForSending, requireContent } from './sourceFile';
+import { MAX_FILE_SIZE, redrawForSending, requireContent } from './sourceFile';
 import { connectVendor, type MattingCredentials, type Vendor } from './vendor';
 import { isRefusal, normalizeError, readJobAnswer, readSegmentAnswer } from './vendorAnswers';
 
@@ -40,7 +41,7 @@ export async function segmentLocalFile(localPath: string, credentials: MattingCr
   if (!credentials.access_key_id || !credentials.access_key_secret) throw new Error('Access Key 未配置');
   const vendor = await connectVendor(credentials);
   const startedAt = Date.now();
-  const image = Readable.from([await readForSending(localPath)]);
+  const image = Readable.from([(await redrawForSending(localPath)) ?? (await readFile(localPath))]);
   const { imageUrl, requestId } = readSegmentAnswer(await vendor.segment(image).catch(inVendorsWords));
   const image_url = imageUrl || (await waitForAsyncResult(vendor, requestId));
   return { image_url, request_id: requestId, elapsed_ms: Date.now() - startedAt };

@@ -1,4 +1,5 @@
 // Cuts a picture out through the cloud's relay, which charges credits for it.
+import { openAsBlob } from 'node:fs';
 import { basename } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { MattingCloudQuota } from '#common/cloud/gateway';
@@ -7,7 +8,7 @@ import { extensionOf } from '#common/paths';
 import type { MattingCallResult } from '#common/records/matting';
 import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, hideLogin } from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
-import { MAX_FILE_SIZE, readForSending, requireContent } from './sourceFile';
+import { MAX_FILE_SIZE, redrawForSending, requireContent } from './sourceFile';
 
 const POLL_INTERVAL_MS = 2000;
 /** Counts from when the cloud has taken the picture, and never cuts a request short. */
@@ -25,10 +26,16 @@ function contentTypeOf(path: string): string {
   return extension === 'png' || extension === 'bmp' ? `image/${extension}` : 'image/jpeg';
 }
 
+/** A large file is read while it is sent: out of memory it would go in one piece, and everybody else would wait. */
+async function openPicture(path: string): Promise<Blob> {
+  const type = contentTypeOf(path);
+  const redrawn = await redrawForSending(path);
+  return redrawn ? new Blob([redrawn], { type }) : openAsBlob(path, { type });
+}
+
 async function submit(localPath: string): Promise<string> {
   const body = new FormData();
-  const picture = new Blob([await readForSending(localPath)], { type: contentTypeOf(localPath) });
-  body.append('image', picture, basename(localPath));
+  body.append('image', await openPicture(localPath), basename(localPath));
   const options = { method: 'POST', body, timeoutMs: UPLOAD_LIMIT_MS };
   const { ok, status, data } = await askCloud('/gateway/matting/segment', options, '云端抠图提交 401');
   if (!ok) throw new Error(textOf(data.error) || `云端提交失败 (HTTP ${status})`);

@@ -18,8 +18,9 @@ export async function requireContent(path: string): Promise<number> {
   return size;
 }
 
-/** The picture as it is sent: upright, and without what a camera noted in it, such as the place. */
-export async function readForSending(path: string): Promise<Uint8Array> {
+/** Upright, and without what a camera noted in it, such as the place; nothing for a picture that can go as it is. */
+export async function redrawForSending(path: string): Promise<Uint8Array | undefined> {
   const bytes = await readFile(path);
-  return withoutNotes(bytes).catch(() => bytes);
+  const redrawn = await withoutNotes(bytes).catch(() => bytes);
+  return redrawn === bytes ? undefined : redrawn;
 }
