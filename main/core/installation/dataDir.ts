@@ -52,6 +52,8 @@ interface DataDirConfig {
   freshDatabase?: string;
   /** Whether the old directory's database has come over, so that deleting that directory loses none. */
   tookDatabase?: boolean;
+  /** Whether the old directory's files have come over. It is still named, since the user may want it deleted. */
+  hasMoved?: boolean;
   /** Directories whose files were still waiting when the directory changed again. Their turn comes after the old one. */
   earlierDirs?: string[];
 }
@@ -178,6 +180,7 @@ function withoutOldDir({
   oldDataDir,
   freshDatabase,
   tookDatabase,
+  hasMoved,
   earlierDirs,
   ...rest
 }: DataDirConfig): DataDirConfig {

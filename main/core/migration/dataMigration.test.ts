@@ -105,7 +105,8 @@ test('after some days with the question put off, the user finds the old records,
   expect(await later.migrateFiles(() => {})).toMatchObject({ success: true });
   expect(later.getSetting('temperature')).toBe('old');
   expect(keptDatabases(newDir)).toHaveLength(1);
-  expect(await later.checkMigration()).toMatchObject({ conflictCount: 3 }); // now everything is there
+  expect(await (await restart()).checkMigration()).toMatchObject({ needed: false });
+  expect(existsSync(join(userData, 'images/s/a.png'))).toBe(true);
 });
 
 test('a database that somebody has written to is kept, also when this very start made it', async () => {

@@ -60,6 +60,7 @@ export async function checkMigration(): Promise<MigrationCheck> {
     conflicts: [],
     conflictCount: 0,
   };
+  if (readDataDirConfig().hasMoved) clearOldDataDir();
   const { dataDir = '', oldDataDir = '' } = readDataDirConfig();
   if (!oldDataDir || !isDataDirActivated()) return nothing;
   const move = pendingMove();
@@ -115,7 +116,7 @@ export async function migrateFiles(
     });
     writeMarker(move.to);
     const { freshDatabase, ...config } = readDataDirConfig();
-    writeDataDirConfig(config);
+    writeDataDirConfig({ ...config, hasMoved: true });
     return { success: true, ...counts };
   } catch (error) {
     return { success: false, ...counts, error: messageOf(error) };
@@ -200,7 +201,9 @@ export async function deleteOldDir(): Promise<{ success: boolean; error?: string
     await bringDatabaseAlong(move.from);
     await flushFiles(move.to, files);
   } catch (error) {
-    return { success: false, error: messageOf(error) }; // nothing is deleted, and it can be tried again
+    // Nothing is deleted, and the next start asks again.
+    writeDataDirConfig({ ...readDataDirConfig(), hasMoved: false });
+    return { success: false, error: messageOf(error) };
   }
   try {
     if (isPathUnder(move.from, move.to)) throw new Error(`旧目录位于当前数据目录内，未删除：${move.from}`);
