@@ -41,7 +41,8 @@ export function setSettings({ interval, maxCount }: Partial<BackupSettings>): vo
 export function shouldAutoBackup(): boolean {
   const interval = getAutoBackupInterval();
   if (interval === 'off') return false;
-  const hours = (Date.now() - Date.parse(getSetting(LAST_AUTO_KEY) ?? '')) / 3_600_000;
+  // Rounded, since the hourly look comes a moment before the day is full.
+  const hours = Math.round((Date.now() - Date.parse(getSetting(LAST_AUTO_KEY) ?? '')) / 3_600_000);
   return !(hours >= 0 && hours < HOURS_BETWEEN[interval]); // a time that cannot be read, or lies ahead, counts as none
 }
 
