@@ -141,7 +141,7 @@ async function answerOtherStart(command: Command): Promise<string> {
     setImmediate(quit);
     return '正在退出。';
   }
-  void services?.backUpWhenDue(); // to the user this is a start like any other
+  if (!startFailure) void services?.backUpWhenDue(); // to the user this is a start like any other
   if (!window) return announceTab();
   await window.show();
   return '应用已在运行，已切换到它的窗口。';

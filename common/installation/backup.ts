@@ -11,6 +11,8 @@ export interface BackupRecord {
   appVersion?: string;
   /** "v1", or "legacy" for the old formats */
   format: string;
+  /** Made by a restore, of the store that it was about to replace */
+  isFormerStore?: true;
 }
 
 export interface BackupManifest {

@@ -197,6 +197,18 @@ test('pruning takes the oldest of one type, counts vanished archives, and never 
   expect(existsSync(join(dataDir, 'notes.md'))).toBe(true);
 });
 
+test('what a restore has saved takes no place, and goes with a backup that was made after it', async () => {
+  const { backup, window, backupDir, names } = await startInstallation();
+  const saved = (createdAt: string) => ({ fileName: `${createdAt}.zip`, type: 'auto', createdAt, isFormerStore: true });
+  const made = (createdAt: string) => ({ fileName: `${createdAt}.zip`, type: 'auto', createdAt });
+  const records = [saved('2020'), made('2021'), saved('2022'), made('2023'), saved('2024')];
+  const files = Object.fromEntries(records.map(({ fileName }) => [fileName, '']));
+  writeFiles(backupDir, { ...files, 'backup-records.json': JSON.stringify(records) });
+  backup.setSettings(undefined, 2);
+  const { fileName } = await backup.db(window);
+  expect(names()).toEqual([fileName, '2024.zip', '2023.zip', '2022.zip']);
+});
+
 test.each(['{"a": 1}', '[{"fileName'])('the records file %s costs only the list', async (broken) => {
   const { backup, window, backupDir, names } = await startInstallation();
   const old = await backup.db(window);
@@ -226,6 +238,7 @@ test.each([
   { interval: 'off', last: '', isDue: false },
   { interval: 'daily', last: 'never', isDue: true },
   { interval: 'daily', last: hoursAgo(23).toISOString(), isDue: false },
+  { interval: 'daily', last: hoursAgo(23.99).toISOString(), isDue: true },
   { interval: 'weekly', last: hoursAgo(167).toISOString(), isDue: false },
   { interval: 'weekly', last: hoursAgo(168).toISOString(), isDue: true },
   { interval: 'weekly', last: hoursAgo(-2).toISOString(), isDue: true },

@@ -42,8 +42,12 @@ interface Packing {
 }
 
 /** Packs and lists. The caller holds the slot. */
-export async function makeBackup(type: BackupType, packing: Packing): Promise<BackupRecord> {
-  const record = await packV1(type, packing);
+export async function makeBackup(
+  type: BackupType,
+  packing: Packing,
+  mark?: Pick<BackupRecord, 'isFormerStore'>,
+): Promise<BackupRecord> {
+  const record = { ...(await packV1(type, packing)), ...mark };
   await appendRecord(record);
   return record;
 }

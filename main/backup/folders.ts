@@ -52,9 +52,8 @@ export function restoreDirs(): string[] {
 }
 
 /** "20260309-080512-042" by the user's clock */
-export function timestamp(): string {
-  const now = new Date();
-  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
+export function timestamp(time = new Date()): string {
+  const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000);
   return local.toISOString().replace(/[-:Z]/g, '').replace(/[T.]/g, '-');
 }
 

@@ -22,7 +22,7 @@ export function recordOf(fileName: string, size: number, manifest: BackupManifes
 
 function readRecords(): BackupRecord[] {
   return readList().flatMap((entry) => {
-    const { fileName, type, size, createdAt, appVersion, format } = membersOf(entry);
+    const { fileName, type, size, createdAt, appVersion, format, isFormerStore } = membersOf(entry);
     if (!isPlainName(fileName)) return [];
     return {
       fileName,
@@ -31,6 +31,7 @@ function readRecords(): BackupRecord[] {
       createdAt: textOf(createdAt) ?? '',
       appVersion: textOf(appVersion),
       format: textOf(format) ?? '',
+      ...(isFormerStore === true && { isFormerStore }),
     };
   });
 }
@@ -106,12 +107,19 @@ export async function deleteBackup(fileName: string): Promise<true> {
   return true;
 }
 
-/** Deletes the oldest archives of a type beyond the chosen number. */
+/**
+ * Deletes the oldest archives of a type beyond the chosen number. What restores have saved takes nobody's place, and goes
+ * with a backup that was made after it.
+ */
 export async function cleanupOldBackups(type: BackupType, made: string): Promise<void> {
+  const records = readRecords();
   // The one just made always stays, also when a wrong clock has dated others after it.
-  const others = readRecords().filter((record) => record.type === type && record.fileName !== made);
+  const others = records.filter((record) => record.type === type && !record.isFormerStore && record.fileName !== made);
   const excess = others.length + 1 - getMaxBackupCount();
   if (excess <= 0) return;
   others.sort((a, b) => Number(a.createdAt > b.createdAt) - Number(a.createdAt < b.createdAt));
-  await removeArchives(others.slice(0, excess).map(({ fileName }) => fileName));
+  const going = others.slice(0, excess);
+  const newest = going.at(-1)?.createdAt ?? '';
+  const outdated = records.filter(({ isFormerStore, createdAt }) => isFormerStore && createdAt < newest);
+  await removeArchives([...going, ...outdated].map(({ fileName }) => fileName));
 }

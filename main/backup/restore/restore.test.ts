@@ -85,6 +85,15 @@ test('a database archive changes the database alone, and its restore prunes noth
   expect(stateOf(await here.startAgain())).toEqual(['then', NOW]);
 });
 
+test('the former data come back with the files that the restore had laid aside, and replace none', async () => {
+  const here = await afterBackup();
+  await here.backup.restore(here.window, here.fileName);
+  const restored = await here.startAgain();
+  const [former = ''] = restored.names();
+  expect(await restored.backup.restore(restored.window, former)).toMatchObject({ success: true });
+  expect(stateOf(await restored.startAgain())).toEqual(['now', { ...NOW, ...THEN }]);
+});
+
 test('the start after a restore deletes no archive: neither a due backup nor a smaller number takes one away', async () => {
   const here = await startInstallation();
   here.backup.setSettings('daily', 1);
@@ -258,8 +267,13 @@ test.each([
     };
     expect((await here.backup.restore(here.window, here.fileName)).error).toBe('EBUSY');
     await expect(here.startAgain()).rejects.toThrow('上次恢复未完成');
+    const { getDatabase } = await import('#main/core/store/database');
+    getDatabase(); // somebody asks meanwhile, and gets an empty store
     disk.beforeRename = onDrive;
-    await expectAsBefore(await here.startAgain());
+    await (await import('./swap')).undoInterruptedRestore();
+    const { getSetting } = await import('#main/core/store/settings');
+    expect(getSetting('temperature')).toBe('now');
+    expect(readFiles(here.dataDir)).toEqual(NOW);
   },
 );
 

@@ -2,7 +2,7 @@
 import { statSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { BackupRestoreResult } from '#common/installation/backup';
+import type { BackupProgressEvent, BackupRestoreResult } from '#common/installation/backup';
 import { whileOthersWait } from '#main/core/gate';
 import { DATABASE_FILE } from '#main/core/installation/dataDir';
 import { flushFiles } from '#main/core/migration/dataFiles';
@@ -10,6 +10,7 @@ import { makeBackup } from '../backup';
 import { flushNames, inBackupDir, isLegacyDbBackup, makeRestoreDir, timestamp } from '../folders';
 import { failure } from '../outcome';
 import { type CancelableToken, type OnProgress, runInSlot } from '../task';
+import { bringBackFiles } from './laidAside';
 import { restoreLegacyDb, restoreLegacyFull } from './legacy';
 import { expectDatabase } from './liveData';
 import { extractV1 } from './readZip';
@@ -39,10 +40,11 @@ async function restore(fileName: string, token: CancelableToken, onProgress: OnP
  */
 async function saveCurrentDatabase({ ended }: CancelableToken, onProgress: OnProgress): Promise<void> {
   try {
-    await makeBackup('auto', {
+    const packing = {
       token: { cancelled: ended, ended },
-      onProgress: (event) => onProgress({ ...event, phase: 'snapshot' }),
-    });
+      onProgress: (event: BackupProgressEvent) => onProgress({ ...event, phase: 'snapshot' }),
+    };
+    await makeBackup('auto', packing, { isFormerStore: true });
   } catch (error) {
     if (!ended.aborted) console.error('[backup] pre-restore snapshot failed:', error);
   }
@@ -59,7 +61,12 @@ async function doRestoreV1(path: string, token: CancelableToken, onProgress: OnP
     await flushFiles('', files);
     for (const folder of folders) await flushNames(folder);
     token.ended.throwIfAborted();
-    await whileOthersWait(() => swapInStaged(place, manifest.type === 'full', onProgress), { staysShut: true });
+    const isFull = manifest.type === 'full';
+    const exchange = async () => {
+      await swapInStaged(place, isFull, onProgress);
+      if (!isFull) await bringBackFiles(manifest.createdAt);
+    };
+    await whileOthersWait(exchange, { staysShut: true });
   } finally {
     await discardStaging(place);
   }

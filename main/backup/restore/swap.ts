@@ -155,11 +155,14 @@ function readJournal(): Journal | undefined {
   return { folder, staging, previous, outgoing, incoming };
 }
 
-/** Called before anything looks at the data. Rather no start than one on a mixture of old and restored data. */
+/**
+ * Called before this start looks at the data, though an attempt before it may have opened an empty store. Rather no start
+ * than one on a mixture of old and restored data.
+ */
 export async function undoInterruptedRestore(): Promise<void> {
   const journal = readJournal();
   if (!journal) return;
-  if (!(await rollBack(journal))) {
+  if (!(await whileDatabaseIsClosed(() => rollBack(journal)))) {
     throw new Error(
       `上次恢复未完成，部分原有数据无法从 ${join(journal.folder, journal.previous)} 移回，请关闭占用它们的程序后重试`,
     );
