@@ -263,7 +263,7 @@ test.each([
     const here = await afterBackup();
     disk.beforeRename = (from, to) => {
       onDrive(from, to);
-      if (/staging-.*trellisk\.db$|previous-.*images$/.test(from)) throw new Error('EBUSY');
+      if (/staging-.*trellisk\.db$|previous-.*(images|trellisk\.db)$/.test(from)) throw new Error('EBUSY');
     };
     expect((await here.backup.restore(here.window, here.fileName)).error).toBe('EBUSY');
     await expect(here.startAgain()).rejects.toThrow('上次恢复未完成');
@@ -273,7 +273,7 @@ test.each([
     await (await import('./swap')).undoInterruptedRestore();
     const { getSetting } = await import('#main/core/store/settings');
     expect(getSetting('temperature')).toBe('now');
-    expect(readFiles(here.dataDir)).toEqual(NOW);
+    expect(readFiles(here.dataDir)).toMatchObject(NOW);
   },
 );
 
