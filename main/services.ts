@@ -3,8 +3,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { connectTurns } from './agent/lifecycle';
 import { prepareSkillsSoon } from './agent/prompt-skills/promptSkills';
+import { lookForDueBackups } from './backup/autoBackup';
 import { undoInterruptedRestore } from './backup/restore/swap';
-import { lookForDueBackups, runStartupTasks } from './backup/startup';
+import { runStartupTasks } from './backup/startup';
 import { pauseBackgroundWork } from './core/gate';
 import { isFirstLaunch } from './core/installation/dataDir';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
@@ -15,7 +16,7 @@ import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
-export { backUpWhenDue } from './backup/startup';
+export { backUpWhenDue } from './backup/autoBackup';
 export { trustSystemCertificates } from './core/certificates';
 export { getDataDir } from './core/installation/dataDir';
 export { getWindowCloseBehavior } from './core/store/closeBehavior';

@@ -7,13 +7,13 @@ import {
 } from '#common/installation/backup';
 import { type AskingWindow, withWindow } from '#common/protocol/operations';
 import { getDesktop } from '#main/core/desktop';
+import { autoBackupFailure } from './autoBackup';
 import { backupDatabase, backupFull } from './backup';
 import { getSettings, setSettings } from './backupSettings';
 import { failure } from './outcome';
 import { deleteBackup, listBackups } from './records';
 import { restoreFromRecord } from './restore/restore';
 import { verifyBackup } from './restore/verify';
-import { autoBackupFailure } from './startup';
 import { cancelCurrent, type OnProgress } from './task';
 import { exportBackupTo, importBackup } from './transfer';
 

@@ -59,6 +59,7 @@ export async function startInstallation(dataDir = newFolder()) {
     passGate,
     whileOthersWait,
     writeBehindGate,
+    ...(await import('./autoBackup')),
     ...(await import('./startup')),
     dataDir,
     backupDir,

@@ -3,7 +3,8 @@ import { rmSync } from 'node:fs';
 import { INSTALLATION_FILES, isDamagedDatabase } from '#main/core/installation/dataDir';
 import { closeDatabase, getDatabasePath, whileDatabaseIsClosed } from '#main/core/store/database';
 import { rebaseStoredPaths } from '#main/core/store/storedPaths';
-import { getMaxBackupCount, spareArchives } from '../backupSettings';
+import { markAutoBackupDone } from '../autoBackup';
+import { getMaxBackupCount, setSettings } from '../backupSettings';
 import { BACKUP_DIR, RESTORE_DIR } from '../folders';
 
 const RESTORE_PRESERVE_ROOTS = [BACKUP_DIR, RESTORE_DIR, ...INSTALLATION_FILES];
@@ -39,6 +40,15 @@ export async function exchangeStore(bring: () => Promise<void>): Promise<void> {
   } finally {
     closeDatabase();
   }
+}
+
+/**
+ * The restored store's number may be smaller than the one before it, and its last backup long ago: the next start would
+ * delete archives, among them the one just restored.
+ */
+function spareArchives(formerCount: number): void {
+  if (formerCount > getMaxBackupCount()) setSettings({ maxCount: formerCount });
+  markAutoBackupDone();
 }
 
 function readFormerCount(): number {
