@@ -4,11 +4,12 @@ declare class TextDecoder {
 } // pages and back end both have it
 
 const TEST_BYTES = 8192;
+const startsAsPdf = (bytes: Uint8Array) => String.fromCharCode(...bytes.subarray(0, 5)) === '%PDF-';
 const hasUtf16Mark = (bytes: Uint8Array) => bytes[0] === 0xff && bytes[1] === 0xfe;
 
-/** Whether a file holds no text, whatever its name says: only there do zeros come early. */
+/** Whether a file holds no text, whatever its name says: only there do zeros come early, except in some PDF files. */
 export function isBinary(bytes: Uint8Array): boolean {
-  return !hasUtf16Mark(bytes) && bytes.subarray(0, TEST_BYTES).includes(0);
+  return startsAsPdf(bytes) || (!hasUtf16Mark(bytes) && bytes.subarray(0, TEST_BYTES).includes(0));
 }
 
 type Encoding = 'utf-8' | 'gb18030' | 'utf-16le';

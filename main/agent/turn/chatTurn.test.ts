@@ -203,30 +203,32 @@ test.each(['off', 'destructive'] as const)(
 );
 
 test.each([
-  { why: 'a refused call', call: ['run_command', { command: 'echo no' }] },
-  { why: 'a call that broke off', call: ['file_ops', '{"action":"write","path":"b.txt","content":"cons'] },
-  { why: 'a failed command', call: ['run_command', { command: 'exit 1' }] },
-] satisfies { why: string; call: [string, unknown] }[])(
-  'after $why nothing is deleted any more, and nobody is asked about it',
-  async ({ call }) => {
-    useBot({ tool_approval: 'destructive' });
-    const asked: unknown[] = [];
-    window.onPush('chat:toolApproval', ({ request_id, args }) => {
-      asked.push(args.path ?? args.command);
-      setImmediate(respondToolApproval, request_id, args.command !== 'echo no');
-    });
-    const remove = (path: string): [string, unknown] => ['file_ops', { action: 'delete', path }];
-    const write = (path: string): [string, unknown] => ['file_ops', { action: 'write', path, content: 'x' }];
-    model.replies = [
-      { calls: [write('a'), write('b'), remove('a'), call, remove('b'), write('c')] },
-      { content: '好' },
-    ];
-    await send('整理');
-    expect(readdirSync(workspacePath(conversation.id)).sort()).toEqual(['b', 'c']);
-    const { command } = call[1] as { command?: string };
-    expect(asked).toEqual(['a', 'b', 'a', ...(command ? [command] : []), 'c']);
+  { why: 'a refused call', name: 'run_command', args: { command: 'no' }, question: ['no'] },
+  { why: 'a failed command', name: 'run_command', args: { command: 'exit 1' }, question: ['exit 1'] },
+  {
+    why: 'a call that broke off',
+    name: 'file_ops',
+    args: '{"action":"write","path":"d","content":"cons',
+    question: [],
   },
-);
+  { why: 'text for a Word file', name: 'file_ops', args: { action: 'write', path: 'd.docx' }, question: [] },
+])('after $why nothing is deleted any more, and nobody is asked about it', async ({ name, args, question }) => {
+  useBot({ tool_approval: 'destructive' });
+  const asked: unknown[] = [];
+  window.onPush('chat:toolApproval', ({ request_id, args }) => {
+    asked.push(args.path ?? args.command);
+    setImmediate(respondToolApproval, request_id, args.command !== 'no');
+  });
+  const remove = (path: string): [string, unknown] => ['file_ops', { action: 'delete', path }];
+  const write = (path: string): [string, unknown] => ['file_ops', { action: 'write', path, content: 'x' }];
+  model.replies = [
+    { calls: [write('a'), write('b'), remove('a'), [name, args], remove('b'), write('c')] },
+    { content: '好' },
+  ];
+  await send('整理');
+  expect(readdirSync(workspacePath(conversation.id)).sort()).toEqual(['b', 'c']);
+  expect(asked).toEqual(['a', 'b', 'a', ...question, 'c']);
+});
 
 test('a tool with a Chinese name is called by another, which the user never sees', async () => {
   const skill = { name: '天气', description: '', function_def: { name: '查天气' }, implementation: 'return "晴"' };

@@ -11,6 +11,7 @@ import { AnswerWithFiles } from '../tools/serverAnswers';
 import { buildToolSummary, executeToolCall, ownNameOf, parseArguments } from '../tools/tools';
 import type { FileOpsArgs } from '../workspace/fileOps';
 import { previewFileWrite } from '../workspace/filePreview';
+import { ONLY_TEXT } from '../workspace/textFiles';
 import { type CallQueue, createCallQueue, type Outcome, type Run } from './callQueue';
 import type { ChatTurn } from './chatTurn';
 
@@ -47,6 +48,7 @@ const BROKEN_OFF: Refusal = {
     '调用的参数中途断开，可能是因为太长，工具没有运行。请把长内容分成几段，例如先用 file_ops 的 write 写入第一段，' +
     '再用 append 逐段追加',
 };
+const NO_TEXT_FILE: Refusal = { summary: '[不是文本文件，未写入]', error: ONLY_TEXT };
 const KEPT_BACK: Refusal = {
   summary: '[前面的操作未完成，未删除]',
   error:
@@ -101,6 +103,7 @@ async function findRefusal(round: Round, call: ToolCall, args: Args): Promise<Re
   if (isFileOps(call) && ASKED_IN_TURN.includes(String(args.action))) await unlessAborted(queue.catchUp(), signal);
   if (isDelete(call, args) && queue.hasFailed()) return KEPT_BACK;
   const preview = isFileOps(call) ? await previewFileWrite(args as FileOpsArgs, workspace) : undefined;
+  if (preview?.isBinary) return NO_TEXT_FILE;
   const tool = ownNameOf(call, selection);
   const isAllowed = await requestToolApproval({ conversation_id: conversationId, tool, args, preview }, signal);
   return isAllowed ? undefined : REFUSED;

@@ -1,4 +1,5 @@
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -66,6 +67,31 @@ test.each([
   await run({ action: 'append', path: 'notes.txt', content: added });
   const bytes = readFileSync(inWorkspace('notes.txt'));
   expect(new TextDecoder(encoding, { fatal: true }).decode(bytes)).toBe(`中文${added}`);
+});
+
+const documents = join(import.meta.dirname, '../../knowledge/fixtures');
+test.each(['plan.docx', 'plan.doc', 'scores.xlsx', 'scores.xls', 'plan.pdf', 'radicals.pdf'])(
+  'no text takes the place of %s, whatever its name',
+  async (fixture) => {
+    const before = readFileSync(join(documents, fixture));
+    for (const path of [fixture, '文件']) {
+      copyFileSync(join(documents, fixture), inWorkspace(path));
+      for (const action of ['write', 'append', 'write_json']) {
+        const args = { action, path, content: '# 新', data: {} };
+        expect(await previewFileWrite(args, workspace)).toMatchObject({ isBinary: true });
+        await backupBeforeWrite(args, workspace);
+        expect(await run(args)).toEqual({ error: expect.stringMatching(/只能写入纯文本.*run_command/) });
+      }
+      expect(readFileSync(inWorkspace(path))).toEqual(before);
+    }
+    expect(readdirSync(workspace).sort()).toEqual([fixture, '文件'].sort());
+  },
+);
+
+test('no text is given the name of a document that it cannot be', async () => {
+  for (const path of ['周报.docx', 'a.XLSX', 'a.pptx', 'a.Pdf', 'a.doc', 'a.xls', 'a.svg', 'docx'])
+    await run({ action: 'write', path, content: '<p>' });
+  expect(readdirSync(workspace).sort()).toEqual(['a.doc', 'a.svg', 'a.xls', 'docx']);
 });
 
 test('nothing outside the workspace is written, and nothing happens without a target', async () => {

@@ -8,7 +8,6 @@ import {
   copyFile,
   lstat,
   mkdir,
-  open,
   readdir,
   readFile,
   rename,
@@ -26,11 +25,10 @@ import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
 import { encodeGb18030 } from './gb18030';
 import { matchesGlob } from './glob';
+import { isDocument, ONLY_TEXT, readStart, sizeOf } from './textFiles';
 import { realPathOf, validateEntryPath, validateReadPath, validateWritePath } from './workspacePaths';
 
 const MAX_TREE_LINES = 500;
-/** Far more than a model gets to read; a longer text would hold up everybody else. */
-const MAX_READ_BYTES = 4 * 1024 * 1024;
 /** Larger JSON takes too long to be read in one go. */
 const MAX_JSON_BYTES = 1024 * 1024;
 const LOOK_AT_ONCE = 64;
@@ -80,25 +78,6 @@ async function listDir(folder: string, { signal }: Context): Promise<Entry[]> {
   return entries;
 }
 
-/** Devices and pipes may never end. */
-async function sizeOf(path: string): Promise<number> {
-  const found = await stat(path);
-  if (!found.isFile() && !found.isDirectory()) throw new Error(`Not a regular file: ${path}`);
-  return found.size;
-}
-
-async function readStart(path: string) {
-  const size = await sizeOf(path);
-  if (size <= MAX_READ_BYTES) return { bytes: await readFile(path), size, isCut: false };
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_READ_BYTES), 0, MAX_READ_BYTES, 0);
-    return { bytes: buffer.subarray(0, bytesRead), size, isCut: true };
-  } finally {
-    await file.close();
-  }
-}
-
 /** In the encoding of the text that is there. */
 async function encodeFor(path: string, text: string): Promise<Buffer> {
   const there = await readStart(path).catch(() => undefined);
@@ -120,7 +99,14 @@ async function putFile(path: string, write: (beside: string) => Promise<void>) {
   });
 }
 
-const writeText = (path: string, text: string) => putFile(path, (beside) => writeFile(beside, text));
+async function refuseDocument(path: string) {
+  if (await isDocument(path)) throw new Error(ONLY_TEXT);
+}
+
+async function writeText(path: string, text: string) {
+  await refuseDocument(path);
+  await putFile(path, (beside) => writeFile(beside, text));
+}
 
 async function drawTree(folder: string, prefix: string, lines: string[], context: Context): Promise<void> {
   const names = await readdir(folder).catch((error) => (prefix ? [] : Promise.reject(error)));
@@ -153,6 +139,7 @@ const actions = {
   },
   async append(args, { writable }) {
     const path = writable(args.path);
+    await refuseDocument(path);
     await appendFile(path, await encodeFor(path, textToWrite(args)), { flush: true });
     return { success: true, path };
   },

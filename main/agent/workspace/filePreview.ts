@@ -1,9 +1,10 @@
 // What stands between a model and the user's files: a preview to consent to, and a copy of what gets replaced.
 import { copyFile, readFile, stat } from 'node:fs/promises';
-import { decodeText, isBinary } from '#common/textEncoding';
+import { decodeText } from '#common/textEncoding';
 import type { FileWritePreview } from '#common/tools';
 import { replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
+import { isDocument } from './textFiles';
 import { isNetworkPath, resolveInWorkspace, validateWritePath } from './workspacePaths';
 
 const PREVIEW_MAX_BYTES = 200_000;
@@ -34,13 +35,12 @@ export async function previewFileWrite(args: FileOpsArgs, root: string): Promise
 }
 
 async function addCurrentContent(preview: FileWritePreview) {
+  preview.isBinary = await isDocument(preview.path);
   const found = await stat(preview.path);
   preview.exists = !found.isDirectory();
   preview.tooLarge = preview.exists && found.size > PREVIEW_MAX_BYTES;
-  if (!found.isFile() || preview.tooLarge) return;
-  const bytes = await readFile(preview.path);
-  preview.isBinary = isBinary(bytes);
-  if (!preview.isBinary) preview.currentContent = decodeText(bytes);
+  if (!found.isFile() || preview.tooLarge || preview.isBinary) return;
+  preview.currentContent = decodeText(await readFile(preview.path));
 }
 
 /** Keeps a copy beside a file that is about to be replaced. Never stands in the way of the write. */
@@ -49,7 +49,8 @@ export async function backupBeforeWrite(args: FileOpsArgs, root?: string): Promi
   try {
     const path = validateWritePath(args.path, root);
     const found = await stat(path);
-    if (found.isFile() && found.size > 0) await replaceFileBy(`${path}.bak`, (beside) => copyFile(path, beside));
+    if (!found.isFile() || found.size === 0 || (await isDocument(path))) return;
+    await replaceFileBy(`${path}.bak`, (beside) => copyFile(path, beside));
   } catch {
     // There is nothing to keep, or nowhere to keep it.
   }

@@ -1,0 +1,40 @@
+// What a model may write to: text files, and nothing that a text would destroy.
+import { open, readFile, stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { isBinary } from '#common/textEncoding';
+
+/** Far more than a model gets to read; a longer text would hold up everybody else. */
+const MAX_READ_BYTES = 4 * 1024 * 1024;
+
+/** Nobody can open these when they hold plain text. Word and Excel do open web pages under their older names. */
+const DOCUMENT_TYPES = ['.docx', '.xlsx', '.pptx', '.pdf'];
+
+/** What a model hears in place of a write */
+export const ONLY_TEXT =
+  'file_ops 只能写入纯文本，不能修改或生成 Word、Excel、PPT、PDF、图片等文件，文件保持原样。' +
+  '请用 run_command 运行脚本来处理，或者写入文本文件（如 .md、.csv）';
+
+export async function isDocument(path: string): Promise<boolean> {
+  if (DOCUMENT_TYPES.includes(extname(path).toLowerCase())) return true;
+  const there = await readStart(path).catch(() => undefined);
+  return there !== undefined && isBinary(there.bytes);
+}
+
+/** Devices and pipes may never end. */
+export async function sizeOf(path: string): Promise<number> {
+  const found = await stat(path);
+  if (!found.isFile() && !found.isDirectory()) throw new Error(`Not a regular file: ${path}`);
+  return found.size;
+}
+
+export async function readStart(path: string) {
+  const size = await sizeOf(path);
+  if (size <= MAX_READ_BYTES) return { bytes: await readFile(path), size, isCut: false };
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_READ_BYTES), 0, MAX_READ_BYTES, 0);
+    return { bytes: buffer.subarray(0, bytesRead), size, isCut: true };
+  } finally {
+    await file.close();
+  }
+}
