@@ -15,6 +15,7 @@ import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFileOps } from '../function-skills/scriptFacades';
 import { type FileOpsArgs, runFileOps } from './fileOps';
 import { backupBeforeWrite, previewFileWrite } from './filePreview';
 
@@ -56,6 +57,25 @@ test('a model writes, reads, moves and deletes files of its workspace', async ()
   expect(await run({ action: 'delete', path: 'copies' })).toMatchObject({ success: true });
   expect(existsSync(inWorkspace('copies'))).toBe(false);
   expect(await run({ action: 'delete', path: 'copies' })).toMatchObject({ error: expect.stringContaining('ENOENT') });
+});
+
+test('a target that ends in a slash is a folder', async () => {
+  mkdirSync(inWorkspace('old'));
+  for (const name of ['a', 'b', 'c']) writeFileSync(inWorkspace(name), name);
+  expect(await run({ action: 'rename', path: 'a', dest: '归档/' })).toEqual({
+    success: true,
+    path: inWorkspace('归档/a'),
+  });
+  await run({ action: 'rename', path: 'old/', dest: '归档/' });
+  await run({ action: 'copy', path: 'b', dest: '归档/新/' });
+  expect(() => createFileOps(workspace).rename('c', '备份/')).toThrow('ENOENT');
+  createFileOps(workspace).rename('c', '归档/');
+  await run({ action: 'rename', path: '归档/a', dest: './' });
+  expect(readdirSync(workspace, { recursive: true }).sort()).toEqual(
+    ['a', 'b', '归档', '归档/c', '归档/old', '归档/新', '归档/新/b'].sort(),
+  );
+  for (const action of ['rename', 'copy'])
+    expect((await run({ action, path: 'a', dest: '../' })).error).toContain('Write denied');
 });
 
 test.each([

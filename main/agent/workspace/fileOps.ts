@@ -26,7 +26,14 @@ import { resolveTimeout } from './commandRules';
 import { encodeGb18030 } from './gb18030';
 import { matchesGlob } from './glob';
 import { isDocument, ONLY_TEXT, readStart, sizeOf } from './textFiles';
-import { realPathOf, validateEntryPath, validateReadPath, validateWritePath } from './workspacePaths';
+import {
+  namesFolder,
+  placeIn,
+  realPathOf,
+  validateEntryPath,
+  validateReadPath,
+  validateWritePath,
+} from './workspacePaths';
 
 const MAX_TREE_LINES = 500;
 /** Larger JSON takes too long to be read in one go. */
@@ -182,14 +189,16 @@ const actions = {
   async copy(args, { readable, writable }) {
     if (!args.dest) return { error: '缺少 dest 参数' };
     const source = readable(args.path);
-    const path = writable(args.dest);
+    const path = writable(placeIn(args.dest, source));
     await putFile(path, (beside) => copyFile(source, beside));
     return { success: true, path };
   },
   async rename(args, { movable }) {
     if (!args.dest) return { error: '缺少 dest 参数' };
-    const path = movable(args.dest);
-    await rename(movable(args.path), path);
+    const source = movable(args.path);
+    const path = movable(placeIn(args.dest, source));
+    if (namesFolder(args.dest)) await mkdir(dirname(path), { recursive: true });
+    await rename(source, path);
     return { success: true, path };
   },
   async glob(args, context) {
