@@ -18,6 +18,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createFileOps } from '../function-skills/scriptFacades';
 import { type FileOpsArgs, runFileOps } from './fileOps';
 import { backupBeforeWrite, previewFileWrite } from './filePreview';
+import { encodeGb18030 } from './gb18030';
 
 vi.mock('node:fs/promises', { spy: true });
 
@@ -107,6 +108,39 @@ test.each(['plan.docx', 'plan.doc', 'scores.xlsx', 'scores.xls', 'plan.pdf', 'ra
     expect(readdirSync(workspace).sort()).toEqual([fixture, '文件'].sort());
   },
 );
+
+const TABLE = '姓名,年龄\r\n张三,30\r\n';
+test.each([
+  { why: 'GBK', encode: encodeGb18030, writtenMark: '\ufeff' },
+  { why: 'a byte-order mark', encode: (text: string) => Buffer.from(`\ufeff${text}`) },
+  {
+    why: 'a mark that the model repeats',
+    encode: (text: string) => Buffer.from(`\ufeff${text}`),
+    writtenMark: '\ufeff',
+  },
+  { why: 'UTF-16', encode: (text: string) => Buffer.from(`\ufeff${text}`, 'utf-16le') },
+  { why: 'breaks inside a cell', text: `${TABLE}李四,"二\n十"\r\n` },
+])(
+  'a replaced text keeps its form, and the user sees what changes: $why',
+  async ({ encode = Buffer.from, text = TABLE, writtenMark = '' }) => {
+    const changed = text.replace('30', '31');
+    const content = writtenMark + changed.replaceAll('\r\n', '\n');
+    const args = { action: 'write', path: 'a.csv', content };
+    writeFileSync(inWorkspace('a.csv'), encode(text));
+    expect(await previewFileWrite(args, workspace)).toMatchObject({ currentContent: text, newContent: changed });
+    await run(args);
+    expect(readFileSync(inWorkspace('a.csv'))).toEqual(encode(changed));
+    await run({ action: 'append', path: 'a.csv', content: '王五,5\n' });
+    expect(readFileSync(inWorkspace('a.csv'))).toEqual(encode(`${changed}王五,5\r\n`));
+  },
+);
+
+test('no character is lost in GB18030', () => {
+  const points = Array.from({ length: 0xff80 }, (_, index) => index + 0x80).filter((point) => point >> 11 !== 0x1b);
+  const encoded = encodeGb18030(String.fromCharCode(...points));
+  expect(new TextDecoder('gb18030', { fatal: true }).decode(encoded)).not.toContain('?');
+  expect(new TextDecoder('gb18030').decode(encodeGb18030('\ue81e'))).toBe('龴');
+});
 
 test('no text is given the name of a document that it cannot be', async () => {
   for (const path of ['周报.docx', 'a.XLSX', 'a.pptx', 'a.Pdf', 'a.doc', 'a.xls', 'a.svg', 'docx'])

@@ -19,13 +19,12 @@ import {
 import { dirname, join } from 'node:path';
 import { messageOf } from '#common/errors';
 import { entryOf } from '#common/loose';
-import { decodeText, readText } from '#common/textEncoding';
+import { decodeText, type EncodedText, readText } from '#common/textEncoding';
 import { replaceFileBy } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
-import { encodeGb18030 } from './gb18030';
 import { matchesGlob } from './glob';
-import { isDocument, ONLY_TEXT, readStart, sizeOf } from './textFiles';
+import { encodeText, fitInto, isDocument, ONLY_TEXT, readTextFile, sizeOf } from './textFiles';
 import {
   namesFolder,
   placeIn,
@@ -85,14 +84,6 @@ async function listDir(folder: string, { signal }: Context): Promise<Entry[]> {
   return entries;
 }
 
-/** In the encoding of the text that is there. */
-async function encodeFor(path: string, text: string): Promise<Buffer> {
-  const there = await readStart(path).catch(() => undefined);
-  const encoding = there && readText(there.bytes, there.isCut).encoding;
-  if (encoding === 'gb18030') return encodeGb18030(text);
-  return Buffer.from(text, encoding);
-}
-
 /** A file that is there stays whole when the disk fills. Not stopped by an abort, which may come a moment too late. */
 async function putFile(path: string, write: (beside: string) => Promise<void>) {
   const target = realPathOf(path);
@@ -106,13 +97,21 @@ async function putFile(path: string, write: (beside: string) => Promise<void>) {
   });
 }
 
-async function refuseDocument(path: string) {
+/** An empty text where there is none yet, or none that can be read. */
+async function readWritable(path: string): Promise<EncodedText> {
   if (await isDocument(path)) throw new Error(ONLY_TEXT);
+  return readTextFile(path).catch(() => readText(new Uint8Array()));
 }
 
 async function writeText(path: string, text: string) {
-  await refuseDocument(path);
-  await putFile(path, (beside) => writeFile(beside, text));
+  const there = await readWritable(path);
+  const bytes = encodeText(there.mark + fitInto(there, text), there.encoding);
+  await putFile(path, (beside) => writeFile(beside, bytes));
+}
+
+async function appendText(path: string, text: string) {
+  const there = await readWritable(path);
+  await appendFile(path, encodeText(fitInto(there, text), there.encoding), { flush: true });
 }
 
 async function drawTree(folder: string, prefix: string, lines: string[], context: Context): Promise<void> {
@@ -134,8 +133,7 @@ type Action = (args: FileOpsArgs, context: Context) => Promise<Record<string, un
 const actions = {
   async read(args, { readable }) {
     const path = readable(args.path);
-    const { bytes, size, isCut } = await readStart(path);
-    const content = decodeText(bytes, isCut);
+    const { text: content, size, isCut } = await readTextFile(path);
     if (!isCut) return { content, path };
     return { content, truncated: true, size, hint: '只能读取文件的前 4MB，其余部分请用 run_command 读取', path };
   },
@@ -146,8 +144,7 @@ const actions = {
   },
   async append(args, { writable }) {
     const path = writable(args.path);
-    await refuseDocument(path);
-    await appendFile(path, await encodeFor(path, textToWrite(args)), { flush: true });
+    await appendText(path, textToWrite(args));
     return { success: true, path };
   },
   async list(args, context) {

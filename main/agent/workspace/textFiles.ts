@@ -1,7 +1,8 @@
-// What a model may write to: text files, and nothing that a text would destroy.
+// What a model may write to: text files, which keep their form, and nothing that a text would destroy.
 import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { isBinary } from '#common/textEncoding';
+import { type EncodedText, isBinary, readText } from '#common/textEncoding';
+import { encodeGb18030 } from './gb18030';
 
 /** Far more than a model gets to read; a longer text would hold up everybody else. */
 const MAX_READ_BYTES = 4 * 1024 * 1024;
@@ -27,7 +28,7 @@ export async function sizeOf(path: string): Promise<number> {
   return found.size;
 }
 
-export async function readStart(path: string) {
+async function readStart(path: string) {
   const size = await sizeOf(path);
   if (size <= MAX_READ_BYTES) return { bytes: await readFile(path), size, isCut: false };
   const file = await open(path);
@@ -37,4 +38,32 @@ export async function readStart(path: string) {
   } finally {
     await file.close();
   }
+}
+
+export async function readTextFile(path: string) {
+  const { bytes, size, isCut } = await readStart(path);
+  return { ...readText(bytes, isCut), size, isCut };
+}
+
+/** A model's text as it is to stand in a file, in place of the text there or behind it. */
+export function fitInto({ text: there, encoding, mark }: EncodedText, text: string): string {
+  const hasOwnMark = mark || encoding === 'gb18030'; // which needs none
+  return withLineEndsOf(there, hasOwnMark ? text.replace(/^\ufeff/, '') : text);
+}
+
+/** Models end lines with a line feed alone. A line that is there keeps its end, and a new one gets that of most. */
+function withLineEndsOf(there: string, text: string): string {
+  const lines = there.split('\n').slice(0, -1);
+  const isWindowsLine = (line: string) => line.endsWith('\r');
+  const windowsLines = lines.filter(isWindowsLine).length;
+  if (!windowsLines) return text;
+  const usualEnd = windowsLines > lines.length / 2 ? '\r' : '';
+  const known = new Map(lines.map((line) => [line.replace(/\r$/, ''), line]));
+  const endLine = (line: string) => (isWindowsLine(line) ? line : (known.get(line) ?? line + usualEnd));
+  const written = text.split('\n');
+  return [...written.slice(0, -1).map(endLine), written.at(-1)].join('\n');
+}
+
+export function encodeText(text: string, encoding: EncodedText['encoding']): Buffer {
+  return encoding === 'gb18030' ? encodeGb18030(text) : Buffer.from(text, encoding);
 }
