@@ -398,6 +398,8 @@ test.each([
 ])(
   '$why ends a turn in the middle of a command, with everything it started',
   async ({ end, deadlineMs, last, type }) => {
+    useBot({ tool_approval: 'destructive' });
+    window.onPush('chat:toolApproval', ({ request_id }) => setImmediate(respondToolApproval, request_id, true));
     const started = busyTurn();
     const turn = send('运行', { requestId: 'old', deadlineMs });
     const pid = await started();
