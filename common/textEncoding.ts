@@ -3,30 +3,46 @@ declare class TextDecoder {
   decode(bytes: Uint8Array, options?: { stream: boolean }): string;
 } // pages and back end both have it
 
-const TEST_BYTES = 8192;
-const hasUtf16Mark = (bytes: Uint8Array) => bytes[0] === 0xff && bytes[1] === 0xfe;
+type Encoding = 'utf-8' | 'gb18030' | 'utf-16le';
 
-/** Whether a file holds no text, whatever its name says: only there do zeros come early. */
-export function isBinary(bytes: Uint8Array): boolean {
-  return !hasUtf16Mark(bytes) && bytes.subarray(0, TEST_BYTES).includes(0);
+export interface EncodedText {
+  /** Without its mark */
+  text: string;
+  encoding: Encoding;
+  /** The byte-order mark, by which Excel knows that a table is no GBK */
+  mark: '' | '\ufeff';
 }
 
-type Encoding = 'utf-8' | 'gb18030' | 'utf-16le';
+function markedEncoding(bytes: Uint8Array): Encoding | undefined {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
+  return bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf ? 'utf-8' : undefined;
+}
+
+const TEST_BYTES = 8192;
+const startsAsPdf = (bytes: Uint8Array) => String.fromCharCode(...bytes.subarray(0, 5)) === '%PDF-';
+
+/** Whether a file holds no text, whatever its name says: only there do zeros come early, except in some PDF files. */
+export function isBinary(bytes: Uint8Array): boolean {
+  return startsAsPdf(bytes) || (markedEncoding(bytes) !== 'utf-16le' && bytes.subarray(0, TEST_BYTES).includes(0));
+}
 
 /**
  * The text of a file: UTF-8, unless its bytes are flawless in another encoding that Chinese Windows writes notes and
  * tables in. Of a file that `isCut` the last character may be missing a part.
  */
-export function readText(bytes: Uint8Array, isCut = false): { text: string; encoding: Encoding } {
-  const encodings: Encoding[] = hasUtf16Mark(bytes) ? ['utf-16le'] : ['utf-8', 'gb18030'];
+export function readText(bytes: Uint8Array, isCut = false): EncodedText {
+  const marked = markedEncoding(bytes);
+  const mark = marked ? '\ufeff' : '';
+  const encodings: Encoding[] = marked ? [marked] : ['utf-8', 'gb18030'];
   for (const encoding of encodings) {
     try {
-      return { text: new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: isCut }), encoding };
+      return { text: new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: isCut }), encoding, mark };
     } catch {
       // not this one
     }
   }
-  return { text: new TextDecoder().decode(bytes), encoding: 'utf-8' };
+  const encoding = marked ?? 'utf-8';
+  return { text: new TextDecoder(encoding).decode(bytes), encoding, mark };
 }
 
 export function decodeText(bytes: Uint8Array, isCut = false): string {

@@ -8,6 +8,7 @@ export interface FileWritePreview {
   path: string;
   /** A file is there; false for a folder. */
   exists: boolean;
+  /** No text file, by its content or its name: nothing is written to it, and nobody is asked. */
   isBinary: boolean;
   tooLarge: boolean;
   /** Absent when there is no readable text file. */

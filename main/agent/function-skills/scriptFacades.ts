@@ -6,6 +6,7 @@ import { decodeOutput } from '#main/core/commandOutput';
 import { replaceFileSync } from '#main/core/files';
 import { commandResult, MAX_OUTPUT_BYTES, resolveTimeout, validateCommand } from '../workspace/commandRules';
 import {
+  placeIn,
   realPathOf,
   resolveInWorkspace,
   resolveShellCwd,
@@ -72,8 +73,9 @@ export function createFileOps(root?: string, written = new Set<string>()) {
       return true;
     },
     rename(from: string, to: string) {
-      const target = movable(to);
-      fs.renameSync(movable(from), target);
+      const source = movable(from);
+      const target = movable(placeIn(to, source));
+      fs.renameSync(source, target);
       written.add(target);
       return true;
     },

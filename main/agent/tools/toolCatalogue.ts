@@ -21,7 +21,8 @@ function coreTool<Name extends string>(
 export const coreToolDefs = [
   coreTool(
     'file_ops',
-    '文件系统操作：读取、写入、追加、列目录、创建目录、删除、复制、重命名、glob匹配、JSON读写、查找最新文件',
+    '文件系统操作：读取、写入、追加、列目录、创建目录、删除、复制、重命名、glob匹配、JSON读写、查找最新文件。' +
+      '同一回复中的 file_ops 和 run_command 按顺序逐个执行，有一个未成功，其后的 delete 就不执行',
     {
       action: {
         type: 'string',
@@ -50,8 +51,11 @@ export const coreToolDefs = [
         description:
           '从第几个字符开始读取（read 时可选，默认 0）。结果带有 next_offset 时内容未完，以它为 offset 继续读取',
       },
-      content: text('写入/追加的内容（write/append 时使用）'),
-      dest: text('目标路径（copy/rename 时使用）'),
+      content: text(
+        '写入/追加的内容（write/append 时使用）。只能是纯文本，Word、Excel、PPT、PDF、图片请用 run_command 运行脚本处理；' +
+          '已有的文本文件保持原来的编码和换行符，要改变它们请写入新文件',
+      ),
+      dest: text('目标路径（copy/rename 时使用）。以 / 结尾表示放入该文件夹，没有则自动创建'),
       pattern: text('glob匹配模式（glob 时使用，如 *.pptx）'),
       data: { type: 'object', description: 'JSON数据对象（write_json 时使用）' },
       extension: text('文件扩展名过滤（find_latest 时使用，如 .pptx）'),

@@ -156,6 +156,80 @@ test('no call under consent runs before the user has answered; a refusal is told
   expect(respondToolApproval(asked[0]?.request_id ?? '', true)).toBe(false);
 });
 
+test.each(['off', 'destructive'] as const)(
+  'the calls of an answer work on files one after another, with consent "%s"',
+  async (mode) => {
+    useBot({ tool_approval: mode });
+    const folder = workspacePath(conversation.id);
+    const asked: unknown[] = [];
+    window.onPush('chat:toolApproval', ({ request_id, args, preview }) => {
+      asked.push([args.action ?? args.command, preview?.currentContent]);
+      setImmediate(respondToolApproval, request_id, true);
+    });
+    const add = (content: string) => ({ action: 'append', path: '章.md', content });
+    const show = 'cat 章.md';
+    model.replies = [
+      {
+        calls: [
+          ['run_command', { command: 'sleep 0.2; echo 旧 > 章.md' }],
+          ['file_ops', { action: 'write', path: '章.md', content: '一' }],
+          ['file_ops', add('二')],
+          ['file_ops', add('三')],
+          ['run_command', { command: show }],
+          ['file_ops', { action: 'copy', path: '章.md', dest: 'out/章.md' }],
+          ['file_ops', { action: 'delete', path: '章.md' }],
+          ['file_ops', { action: 'read', path: '章.md' }],
+          ['file_ops', { action: 'delete', path: 'out' }],
+        ],
+      },
+      { content: '好' },
+    ];
+    await send('写一章');
+    expect(toolResults(1)[4]).toContain('"stdout":"一二三"');
+    expect(toolResults(1)[8]).toMatch(/"error":".*没有删除.*再次调用/);
+    expect(readFileSync(join(folder, 'out/章.md'), 'utf8')).toBe('一二三');
+    expect(existsSync(join(folder, '章.md'))).toBe(false);
+    const questions = [
+      ['sleep 0.2; echo 旧 > 章.md', undefined],
+      ['write', '旧\n'],
+      ['append', '一'],
+      ['append', '一二'],
+      [show, undefined],
+      ['copy', undefined],
+      ['delete', undefined],
+    ];
+    expect(asked).toEqual(mode === 'off' ? [] : questions);
+  },
+);
+
+test.each([
+  { why: 'a refused call', name: 'run_command', args: { command: 'no' }, question: ['no'] },
+  { why: 'a failed command', name: 'run_command', args: { command: 'exit 1' }, question: ['exit 1'] },
+  {
+    why: 'a call that broke off',
+    name: 'file_ops',
+    args: '{"action":"write","path":"d","content":"cons',
+    question: [],
+  },
+  { why: 'text for a Word file', name: 'file_ops', args: { action: 'write', path: 'd.docx' }, question: [] },
+])('after $why nothing is deleted any more, and nobody is asked about it', async ({ name, args, question }) => {
+  useBot({ tool_approval: 'destructive' });
+  const asked: unknown[] = [];
+  window.onPush('chat:toolApproval', ({ request_id, args }) => {
+    asked.push(args.path ?? args.command);
+    setImmediate(respondToolApproval, request_id, args.command !== 'no');
+  });
+  const remove = (path: string): [string, unknown] => ['file_ops', { action: 'delete', path }];
+  const write = (path: string): [string, unknown] => ['file_ops', { action: 'write', path, content: 'x' }];
+  model.replies = [
+    { calls: [write('a'), write('b'), remove('a'), [name, args], remove('b'), write('c')] },
+    { content: '好' },
+  ];
+  await send('整理');
+  expect(readdirSync(workspacePath(conversation.id)).sort()).toEqual(['b', 'c']);
+  expect(asked).toEqual(['a', 'b', 'a', ...question, 'c']);
+});
+
 test('a tool with a Chinese name is called by another, which the user never sees', async () => {
   const skill = { name: '天气', description: '', function_def: { name: '查天气' }, implementation: 'return "晴"' };
   useBot({ tool_approval: 'destructive', skill_ids: [createSkill(skill).id] });
@@ -292,7 +366,15 @@ test('the turn in which the cloud ends the login says so', async () => {
 
 const busyTurn = () => {
   const marker = join(workspacePath(conversation.id), 'started');
-  model.replies = [{ calls: [['run_command', { command: 'echo $$ > started; exec sleep 60' }]] }];
+  const next = { action: 'write', path: 'next', content: '' };
+  model.replies = [
+    {
+      calls: [
+        ['run_command', { command: 'echo $$ > started; exec sleep 60' }],
+        ['file_ops', next],
+      ],
+    },
+  ];
   return () => vi.waitFor(() => Number(readFileSync(marker, 'utf8')) || Promise.reject(), { timeout: 10_000 });
 };
 test.each([
@@ -316,6 +398,8 @@ test.each([
 ])(
   '$why ends a turn in the middle of a command, with everything it started',
   async ({ end, deadlineMs, last, type }) => {
+    useBot({ tool_approval: 'destructive' });
+    window.onPush('chat:toolApproval', ({ request_id }) => setImmediate(respondToolApproval, request_id, true));
     const started = busyTurn();
     const turn = send('运行', { requestId: 'old', deadlineMs });
     const pid = await started();
@@ -325,6 +409,7 @@ test.each([
     expect(stored()).toContain(`assistant: ${last}`);
     expect(getMessages(conversation.id).filter(({ role }) => role === 'tool')).toEqual([]);
     expect(events().findLast(({ requestId }) => requestId === 'old')?.type).toBe(type);
+    expect(readdirSync(workspacePath(conversation.id))).toEqual(['started']);
     await expect.poll(() => isAlive(pid)).toBe(false);
   },
 );

@@ -1,7 +1,8 @@
-// The tool calls of one answer: consent call by call, then all allowed ones together.
+// The tool calls of one answer: each is looked at and asked about in the model's order, and then runs in its turn.
 
 import type { ToolCall } from '#common/chat';
 import { messageOf } from '#common/errors';
+import { membersOf } from '#common/loose';
 import { throwIfAborted, unlessAborted } from '#main/core/abort';
 import { needsApproval, requestToolApproval } from '../tools/approvals';
 import { completeImageOrder } from '../tools/imageGenTool';
@@ -10,10 +11,16 @@ import { AnswerWithFiles } from '../tools/serverAnswers';
 import { buildToolSummary, executeToolCall, ownNameOf, parseArguments } from '../tools/tools';
 import type { FileOpsArgs } from '../workspace/fileOps';
 import { previewFileWrite } from '../workspace/filePreview';
+import { ONLY_TEXT } from '../workspace/textFiles';
+import { type CallQueue, createCallQueue, type Outcome, type Run } from './callQueue';
 import type { ChatTurn } from './chatTurn';
-import { trackTurnWork } from './runningTurns';
 
 type Args = Record<string, unknown>;
+
+/** A turn that runs the calls of one answer */
+interface Round extends ChatTurn {
+  queue: CallQueue;
+}
 
 interface ToolMessage {
   role: 'tool';
@@ -28,48 +35,56 @@ interface RoundOutcome {
   hasOrderedImage: boolean;
 }
 
-interface Outcome {
-  text: string;
-  hasOrderedImage: boolean;
+/** What the user and the model read in place of a result */
+interface Refusal {
+  summary: string;
+  error: string;
 }
 
-/** What the user and the model read in place of a result */
-const REFUSED = { summary: '[已拒绝]', error: '用户拒绝了该工具调用' };
-const BROKEN_OFF = {
+const REFUSED: Refusal = { summary: '[已拒绝]', error: '用户拒绝了该工具调用' };
+const BROKEN_OFF: Refusal = {
   summary: '[参数不完整，未运行]',
   error:
     '调用的参数中途断开，可能是因为太长，工具没有运行。请把长内容分成几段，例如先用 file_ops 的 write 写入第一段，' +
     '再用 append 逐段追加',
 };
+const NO_TEXT_FILE: Refusal = { summary: '[不是文本文件，未写入]', error: ONLY_TEXT };
+const KEPT_BACK: Refusal = {
+  summary: '[前面的操作未完成，未删除]',
+  error:
+    '这条回复中前面的 file_ops 或 run_command 失败或没有运行，为避免丢失文件，没有删除。' +
+    '请先查看它们的结果；仍需删除时，再次调用 delete',
+};
 
 const nameOf = (call: ToolCall) => call.function?.name || 'unknown';
 
+const isFileOps = (call: ToolCall) => nameOf(call) === 'file_ops';
+const isDelete = (call: ToolCall, args: Args) => isFileOps(call) && args.action === 'delete';
+/** These build on each other's files. */
+const runsInOrder = (call: ToolCall) => isFileOps(call) || nameOf(call) === 'run_command';
+
 export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<RoundOutcome> {
-  const { signal, push, conversationId } = turn;
-  push({ type: 'tool_start', tools: calls.map((call) => ownNameOf(call, turn.selection)) });
-  const planned: (() => Promise<Outcome>)[] = [];
-  for (const call of calls) {
-    const args = completeArguments(turn, call);
-    const isAllowed = args && (await askForConsent(turn, call, args));
-    throwIfAborted(signal);
-    if (isAllowed) {
-      planned.push(() => runCall(turn, call, args));
-    } else {
-      const { summary, error } = args ? REFUSED : BROKEN_OFF;
-      push({ type: 'tool_result', tool: ownNameOf(call, turn.selection), summary });
-      const text = JSON.stringify({ error, tool: nameOf(call) });
-      planned.push(async () => ({ text, hasOrderedImage: false }));
-    }
-  }
-  const running = planned.map((run) => run());
-  trackTurnWork(conversationId, Promise.allSettled(running));
+  const { signal, push, selection, conversationId } = turn;
+  push({ type: 'tool_start', tools: calls.map((call) => ownNameOf(call, selection)) });
+  const queue = createCallQueue(conversationId);
+  const round = { ...turn, queue };
+  for (const call of calls) queue.add(await planCall(round, call), runsInOrder(call));
   // An abort ends the turn at once; tools that are still busy end by themselves, and their results are dropped.
-  const outcomes = await unlessAborted(Promise.all(running), signal);
+  const outcomes = await unlessAborted(queue.finish(), signal);
   throwIfAborted(signal);
   return {
     results: outcomes.map(({ text }, index) => ({ role: 'tool', content: text, tool_call_id: calls[index]?.id || '' })),
     hasOrderedImage: outcomes.some(({ hasOrderedImage }) => hasOrderedImage),
   };
+}
+
+/** Answers what is to run when it is the call's turn. */
+async function planCall(round: Round, call: ToolCall): Promise<Run> {
+  const args = completeArguments(round, call);
+  if (!args) return refuse(round, call, BROKEN_OFF);
+  const refusal = await findRefusal(round, call, args);
+  throwIfAborted(round.signal);
+  return refusal ? refuse(round, call, refusal) : () => runCall(round, call, args);
 }
 
 function completeArguments(turn: ChatTurn, call: ToolCall): Args | undefined {
@@ -78,25 +93,45 @@ function completeArguments(turn: ChatTurn, call: ToolCall): Args | undefined {
   return completeImageOrder(args, turn.conversation, () => turn.referenceImages(args));
 }
 
-async function askForConsent(turn: ChatTurn, call: ToolCall, args: Args): Promise<boolean> {
-  const { bot, conversationId, workspace, selection, signal } = turn;
-  const name = nameOf(call);
-  if (!needsApproval(bot.tool_approval, name, args)) return true;
-  const preview = name === 'file_ops' ? await previewFileWrite(args as FileOpsArgs, workspace) : undefined;
+/** What these questions show, and whether they still make sense, depends on the calls before them. */
+const ASKED_IN_TURN = ['write', 'append', 'write_json', 'delete'];
+
+/** Asks the user, where somebody has to be asked. */
+async function findRefusal(round: Round, call: ToolCall, args: Args): Promise<Refusal | undefined> {
+  const { bot, conversationId, workspace, selection, signal, queue } = round;
+  if (!needsApproval(bot.tool_approval, nameOf(call), args)) return undefined;
+  if (isFileOps(call) && ASKED_IN_TURN.includes(String(args.action))) await unlessAborted(queue.catchUp(), signal);
+  if (isDelete(call, args) && queue.hasFailed()) return KEPT_BACK;
+  const preview = isFileOps(call) ? await previewFileWrite(args as FileOpsArgs, workspace) : undefined;
+  if (preview?.isBinary) return NO_TEXT_FILE;
   const tool = ownNameOf(call, selection);
-  return requestToolApproval({ conversation_id: conversationId, tool, args, preview }, signal);
+  const isAllowed = await requestToolApproval({ conversation_id: conversationId, tool, args, preview }, signal);
+  return isAllowed ? undefined : REFUSED;
 }
 
-async function runCall(turn: ChatTurn, call: ToolCall, args: Args): Promise<Outcome> {
+/** The user hears of it at once. */
+function refuse({ push, selection }: Round, call: ToolCall, { summary, error }: Refusal): Run {
+  push({ type: 'tool_result', tool: ownNameOf(call, selection), summary });
+  const text = JSON.stringify({ error, tool: nameOf(call) });
+  return async () => ({ text, hasFailed: true, hasOrderedImage: false });
+}
+
+async function runCall(round: Round, call: ToolCall, args: Args): Promise<Outcome> {
+  throwIfAborted(round.signal);
+  if (isDelete(call, args) && round.queue.hasFailed()) return refuse(round, call, KEPT_BACK)();
   const name = nameOf(call);
-  const result = await executeToolCall(call, args, turn);
+  const result = await executeToolCall(call, args, round);
   const text = limitToolResult(toText(result), result);
-  if (!turn.signal.aborted) {
+  if (!round.signal.aborted) {
     const summary = buildToolSummary(name, result, text);
-    turn.push({ type: 'tool_result', tool: ownNameOf(call, turn.selection), summary });
+    round.push({ type: 'tool_result', tool: ownNameOf(call, round.selection), summary });
   }
-  const status = (result as { status?: unknown } | null)?.status;
-  return { text, hasOrderedImage: name === 'image_gen' && status === 'pending' };
+  const { error, ok, status } = membersOf(result);
+  return {
+    text,
+    hasFailed: error !== undefined || ok === false,
+    hasOrderedImage: name === 'image_gen' && status === 'pending',
+  };
 }
 
 function toText(result: unknown): string {

@@ -1,4 +1,5 @@
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -14,8 +15,10 @@ import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createFileOps } from '../function-skills/scriptFacades';
 import { type FileOpsArgs, runFileOps } from './fileOps';
 import { backupBeforeWrite, previewFileWrite } from './filePreview';
+import { encodeGb18030 } from './gb18030';
 
 vi.mock('node:fs/promises', { spy: true });
 
@@ -57,6 +60,25 @@ test('a model writes, reads, moves and deletes files of its workspace', async ()
   expect(await run({ action: 'delete', path: 'copies' })).toMatchObject({ error: expect.stringContaining('ENOENT') });
 });
 
+test('a target that ends in a slash is a folder', async () => {
+  mkdirSync(inWorkspace('old'));
+  for (const name of ['a', 'b', 'c']) writeFileSync(inWorkspace(name), name);
+  expect(await run({ action: 'rename', path: 'a', dest: '归档/' })).toEqual({
+    success: true,
+    path: inWorkspace('归档/a'),
+  });
+  await run({ action: 'rename', path: 'old/', dest: '归档/' });
+  await run({ action: 'copy', path: 'b', dest: '归档/新/' });
+  expect(() => createFileOps(workspace).rename('c', '备份/')).toThrow('ENOENT');
+  createFileOps(workspace).rename('c', '归档/');
+  await run({ action: 'rename', path: '归档/a', dest: './' });
+  expect(readdirSync(workspace, { recursive: true }).sort()).toEqual(
+    ['a', 'b', '归档', '归档/c', '归档/old', '归档/新', '归档/新/b'].sort(),
+  );
+  for (const action of ['rename', 'copy'])
+    expect((await run({ action, path: 'a', dest: '../' })).error).toContain('Write denied');
+});
+
 test.each([
   { encoding: 'gb18030', there: 'd6d0cec4' },
   { encoding: 'utf-16le', there: 'fffe2d4e8765' },
@@ -66,6 +88,64 @@ test.each([
   await run({ action: 'append', path: 'notes.txt', content: added });
   const bytes = readFileSync(inWorkspace('notes.txt'));
   expect(new TextDecoder(encoding, { fatal: true }).decode(bytes)).toBe(`中文${added}`);
+});
+
+const documents = join(import.meta.dirname, '../../knowledge/fixtures');
+test.each(['plan.docx', 'plan.doc', 'scores.xlsx', 'scores.xls', 'plan.pdf', 'radicals.pdf'])(
+  'no text takes the place of %s, whatever its name',
+  async (fixture) => {
+    const before = readFileSync(join(documents, fixture));
+    for (const path of [fixture, '文件']) {
+      copyFileSync(join(documents, fixture), inWorkspace(path));
+      for (const action of ['write', 'append', 'write_json']) {
+        const args = { action, path, content: '# 新', data: {} };
+        expect(await previewFileWrite(args, workspace)).toMatchObject({ isBinary: true });
+        await backupBeforeWrite(args, workspace);
+        expect(await run(args)).toEqual({ error: expect.stringMatching(/只能写入纯文本.*run_command/) });
+      }
+      expect(readFileSync(inWorkspace(path))).toEqual(before);
+    }
+    expect(readdirSync(workspace).sort()).toEqual([fixture, '文件'].sort());
+  },
+);
+
+const TABLE = '姓名,年龄\r\n张三,30\r\n';
+test.each([
+  { why: 'GBK', encode: encodeGb18030, writtenMark: '\ufeff' },
+  { why: 'a byte-order mark', encode: (text: string) => Buffer.from(`\ufeff${text}`) },
+  {
+    why: 'a mark that the model repeats',
+    encode: (text: string) => Buffer.from(`\ufeff${text}`),
+    writtenMark: '\ufeff',
+  },
+  { why: 'UTF-16', encode: (text: string) => Buffer.from(`\ufeff${text}`, 'utf-16le') },
+  { why: 'breaks inside a cell', text: `${TABLE}李四,"二\n十"\r\n` },
+])(
+  'a replaced text keeps its form, and the user sees what changes: $why',
+  async ({ encode = Buffer.from, text = TABLE, writtenMark = '' }) => {
+    const changed = text.replace('30', '31');
+    const content = writtenMark + changed.replaceAll('\r\n', '\n');
+    const args = { action: 'write', path: 'a.csv', content };
+    writeFileSync(inWorkspace('a.csv'), encode(text));
+    expect(await previewFileWrite(args, workspace)).toMatchObject({ currentContent: text, newContent: changed });
+    await run(args);
+    expect(readFileSync(inWorkspace('a.csv'))).toEqual(encode(changed));
+    await run({ action: 'append', path: 'a.csv', content: '王五,5\n' });
+    expect(readFileSync(inWorkspace('a.csv'))).toEqual(encode(`${changed}王五,5\r\n`));
+  },
+);
+
+test('no character is lost in GB18030', () => {
+  const points = Array.from({ length: 0xff80 }, (_, index) => index + 0x80).filter((point) => point >> 11 !== 0x1b);
+  const encoded = encodeGb18030(String.fromCharCode(...points));
+  expect(new TextDecoder('gb18030', { fatal: true }).decode(encoded)).not.toContain('?');
+  expect(new TextDecoder('gb18030').decode(encodeGb18030('\ue81e'))).toBe('龴');
+});
+
+test('no text is given the name of a document that it cannot be', async () => {
+  for (const path of ['周报.docx', 'a.XLSX', 'a.pptx', 'a.Pdf', 'a.doc', 'a.xls', 'a.svg', 'docx'])
+    await run({ action: 'write', path, content: '<p>' });
+  expect(readdirSync(workspace).sort()).toEqual(['a.doc', 'a.svg', 'a.xls', 'docx']);
 });
 
 test('nothing outside the workspace is written, and nothing happens without a target', async () => {

@@ -8,7 +8,6 @@ import {
   copyFile,
   lstat,
   mkdir,
-  open,
   readdir,
   readFile,
   rename,
@@ -20,17 +19,22 @@ import {
 import { dirname, join } from 'node:path';
 import { messageOf } from '#common/errors';
 import { entryOf } from '#common/loose';
-import { decodeText, readText } from '#common/textEncoding';
+import { decodeText, type EncodedText, readText } from '#common/textEncoding';
 import { replaceFileBy } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
-import { encodeGb18030 } from './gb18030';
 import { matchesGlob } from './glob';
-import { realPathOf, validateEntryPath, validateReadPath, validateWritePath } from './workspacePaths';
+import { encodeText, fitInto, isDocument, ONLY_TEXT, readTextFile, sizeOf } from './textFiles';
+import {
+  namesFolder,
+  placeIn,
+  realPathOf,
+  validateEntryPath,
+  validateReadPath,
+  validateWritePath,
+} from './workspacePaths';
 
 const MAX_TREE_LINES = 500;
-/** Far more than a model gets to read; a longer text would hold up everybody else. */
-const MAX_READ_BYTES = 4 * 1024 * 1024;
 /** Larger JSON takes too long to be read in one go. */
 const MAX_JSON_BYTES = 1024 * 1024;
 const LOOK_AT_ONCE = 64;
@@ -80,33 +84,6 @@ async function listDir(folder: string, { signal }: Context): Promise<Entry[]> {
   return entries;
 }
 
-/** Devices and pipes may never end. */
-async function sizeOf(path: string): Promise<number> {
-  const found = await stat(path);
-  if (!found.isFile() && !found.isDirectory()) throw new Error(`Not a regular file: ${path}`);
-  return found.size;
-}
-
-async function readStart(path: string) {
-  const size = await sizeOf(path);
-  if (size <= MAX_READ_BYTES) return { bytes: await readFile(path), size, isCut: false };
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_READ_BYTES), 0, MAX_READ_BYTES, 0);
-    return { bytes: buffer.subarray(0, bytesRead), size, isCut: true };
-  } finally {
-    await file.close();
-  }
-}
-
-/** In the encoding of the text that is there. */
-async function encodeFor(path: string, text: string): Promise<Buffer> {
-  const there = await readStart(path).catch(() => undefined);
-  const encoding = there && readText(there.bytes, there.isCut).encoding;
-  if (encoding === 'gb18030') return encodeGb18030(text);
-  return Buffer.from(text, encoding);
-}
-
 /** A file that is there stays whole when the disk fills. Not stopped by an abort, which may come a moment too late. */
 async function putFile(path: string, write: (beside: string) => Promise<void>) {
   const target = realPathOf(path);
@@ -120,7 +97,22 @@ async function putFile(path: string, write: (beside: string) => Promise<void>) {
   });
 }
 
-const writeText = (path: string, text: string) => putFile(path, (beside) => writeFile(beside, text));
+/** An empty text where there is none yet, or none that can be read. */
+async function readWritable(path: string): Promise<EncodedText> {
+  if (await isDocument(path)) throw new Error(ONLY_TEXT);
+  return readTextFile(path).catch(() => readText(new Uint8Array()));
+}
+
+async function writeText(path: string, text: string) {
+  const there = await readWritable(path);
+  const bytes = encodeText(there.mark + fitInto(there, text), there.encoding);
+  await putFile(path, (beside) => writeFile(beside, bytes));
+}
+
+async function appendText(path: string, text: string) {
+  const there = await readWritable(path);
+  await appendFile(path, encodeText(fitInto(there, text), there.encoding), { flush: true });
+}
 
 async function drawTree(folder: string, prefix: string, lines: string[], context: Context): Promise<void> {
   const names = await readdir(folder).catch((error) => (prefix ? [] : Promise.reject(error)));
@@ -141,8 +133,7 @@ type Action = (args: FileOpsArgs, context: Context) => Promise<Record<string, un
 const actions = {
   async read(args, { readable }) {
     const path = readable(args.path);
-    const { bytes, size, isCut } = await readStart(path);
-    const content = decodeText(bytes, isCut);
+    const { text: content, size, isCut } = await readTextFile(path);
     if (!isCut) return { content, path };
     return { content, truncated: true, size, hint: '只能读取文件的前 4MB，其余部分请用 run_command 读取', path };
   },
@@ -153,7 +144,7 @@ const actions = {
   },
   async append(args, { writable }) {
     const path = writable(args.path);
-    await appendFile(path, await encodeFor(path, textToWrite(args)), { flush: true });
+    await appendText(path, textToWrite(args));
     return { success: true, path };
   },
   async list(args, context) {
@@ -195,14 +186,16 @@ const actions = {
   async copy(args, { readable, writable }) {
     if (!args.dest) return { error: '缺少 dest 参数' };
     const source = readable(args.path);
-    const path = writable(args.dest);
+    const path = writable(placeIn(args.dest, source));
     await putFile(path, (beside) => copyFile(source, beside));
     return { success: true, path };
   },
   async rename(args, { movable }) {
     if (!args.dest) return { error: '缺少 dest 参数' };
-    const path = movable(args.dest);
-    await rename(movable(args.path), path);
+    const source = movable(args.path);
+    const path = movable(placeIn(args.dest, source));
+    if (namesFolder(args.dest)) await mkdir(dirname(path), { recursive: true });
+    await rename(source, path);
     return { success: true, path };
   },
   async glob(args, context) {

@@ -1,9 +1,9 @@
 // What stands between a model and the user's files: a preview to consent to, and a copy of what gets replaced.
-import { copyFile, readFile, stat } from 'node:fs/promises';
-import { decodeText, isBinary } from '#common/textEncoding';
+import { copyFile, stat } from 'node:fs/promises';
 import type { FileWritePreview } from '#common/tools';
 import { replaceFileBy } from '#main/core/files';
 import { type FileOpsArgs, textToWrite } from './fileOps';
+import { fitInto, isDocument, readTextFile } from './textFiles';
 import { isNetworkPath, resolveInWorkspace, validateWritePath } from './workspacePaths';
 
 const PREVIEW_MAX_BYTES = 200_000;
@@ -12,7 +12,6 @@ const PREVIEW_MAX_BYTES = 200_000;
 export async function previewFileWrite(args: FileOpsArgs, root: string): Promise<FileWritePreview | undefined> {
   const { action } = args;
   if (action !== 'write' && action !== 'append' && action !== 'write_json') return undefined;
-  const newContent = textToWrite(args);
   const preview: FileWritePreview = {
     type: 'file_write',
     action,
@@ -20,27 +19,27 @@ export async function previewFileWrite(args: FileOpsArgs, root: string): Promise
     exists: false,
     isBinary: false,
     tooLarge: false,
-    newContent,
+    newContent: textToWrite(args),
   };
   try {
     preview.path = resolveInWorkspace(args.path, root);
-    if (!isNetworkPath(args.path, root)) await addCurrentContent(preview);
+    if (!isNetworkPath(args.path, root)) await lookAtTarget(preview);
   } catch {
     // A target that cannot be looked at is shown as far as it is known.
   }
-  if (action === 'append' && preview.currentContent !== undefined)
-    preview.newContent = preview.currentContent + newContent;
   return preview;
 }
 
-async function addCurrentContent(preview: FileWritePreview) {
+async function lookAtTarget(preview: FileWritePreview) {
+  preview.isBinary = await isDocument(preview.path);
   const found = await stat(preview.path);
   preview.exists = !found.isDirectory();
   preview.tooLarge = preview.exists && found.size > PREVIEW_MAX_BYTES;
-  if (!found.isFile() || preview.tooLarge) return;
-  const bytes = await readFile(preview.path);
-  preview.isBinary = isBinary(bytes);
-  if (!preview.isBinary) preview.currentContent = decodeText(bytes);
+  if (!found.isFile() || preview.tooLarge || preview.isBinary) return;
+  const there = await readTextFile(preview.path);
+  const written = fitInto(there, preview.newContent);
+  preview.currentContent = there.text;
+  preview.newContent = preview.action === 'append' ? there.text + written : written;
 }
 
 /** Keeps a copy beside a file that is about to be replaced. Never stands in the way of the write. */
@@ -49,7 +48,8 @@ export async function backupBeforeWrite(args: FileOpsArgs, root?: string): Promi
   try {
     const path = validateWritePath(args.path, root);
     const found = await stat(path);
-    if (found.isFile() && found.size > 0) await replaceFileBy(`${path}.bak`, (beside) => copyFile(path, beside));
+    if (!found.isFile() || found.size === 0 || (await isDocument(path))) return;
+    await replaceFileBy(`${path}.bak`, (beside) => copyFile(path, beside));
   } catch {
     // There is nothing to keep, or nowhere to keep it.
   }

@@ -21,9 +21,6 @@ function codeAt(index: number): number[] {
   return [0x81 + Math.floor(index / 190), end < 0x7f ? end : end + 1];
 }
 
-/** All characters up to U+FFFF, in the order of their codes */
-let characters: string | undefined;
-
 function listCharacters(): string {
   const codes = Buffer.alloc(2 * SHORT_CODES + 4 * LONG_CODES);
   let end = 0;
@@ -31,15 +28,35 @@ function listCharacters(): string {
   return new TextDecoder('gb18030').decode(codes);
 }
 
+/** Where the code of each character up to U+FFFF stands in the order of codes */
+let places: Map<string, number> | undefined;
+
+function listPlaces(): Map<string, number> {
+  const found = new Map<string, number>();
+  const renamed: number[] = [];
+  for (const [index, character] of [...listCharacters()].entries()) {
+    const earlier = found.get(character);
+    if (earlier === undefined) found.set(character, index);
+    else renamed.push(earlier);
+  }
+  // A few signs stood among the characters for private use before Unicode took them in, and now read as what they became.
+  renamed.sort((a, b) => a - b);
+  for (let point = 0xe000; point < 0xf900 && renamed.length; point++) {
+    const character = String.fromCharCode(point);
+    if (!found.has(character)) found.set(character, renamed.shift() as number);
+  }
+  return found;
+}
+
 export function encodeGb18030(text: string): Buffer {
-  characters ??= listCharacters();
-  const known = characters;
+  places ??= listPlaces();
+  const known = places;
   const codeOf = (character: string) => {
     const point = character.codePointAt(0) ?? 0;
     if (point < 0x80) return point;
     if (point > 0xffff) return longCode(SUPPLEMENTARY + point - 0x10000);
-    const index = known.indexOf(character);
-    return index < 0 ? 0x3f : codeAt(index); // a few for private use have no code
+    const place = known.get(character);
+    return place === undefined ? 0x3f : codeAt(place);
   };
   return Buffer.from([...text.toWellFormed()].flatMap(codeOf));
 }

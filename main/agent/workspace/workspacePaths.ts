@@ -23,6 +23,13 @@ export function validateReadPath(path: string | undefined, root?: string): strin
   return resolveInWorkspace(path, root);
 }
 
+export const namesFolder = (path: string) => path.endsWith('/') || path.endsWith(sep);
+
+/** Where a copied or moved file goes: into a folder it takes its name along. */
+export function placeIn(target: string, source: string): string {
+  return namesFolder(target) ? target + basename(source) : target;
+}
+
 /** For what writes through a link, to the place where it leads. */
 export function validateWritePath(path: string | undefined, root?: string): string {
   const target = resolveInWorkspace(path, root);
