@@ -20,6 +20,10 @@ export class LLMHttpError extends LLMAnswerError {
   }
 }
 
+export function isUnauthorized(error: unknown): boolean {
+  return error instanceof LLMHttpError && error.status === 401;
+}
+
 const SPEAKS_OF_CONTEXT =
   /context.(length|size|window|limit)|(prompt|input).{0,20}(too long|length|token count)|max_seq_len|model token limit|max message tokens|超长/i;
 
