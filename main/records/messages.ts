@@ -11,8 +11,10 @@ const COLUMNS = 'id, conversation_id, role, content, attachments, tool_calls, to
 
 /** What a failed turn ends with: the user reads it, no model does. */
 export const FAILED_REPLY = '[Error] ';
+/** Services refuse a reply of nothing else. */
+const BLANKS = ' \t\n\v\f\r\u00a0\u3000';
 /** What user and assistant have said to each other, without the assistant's work with tools. */
-const IS_SPOKEN = `(role = 'user' OR (role = 'assistant' AND tool_calls = '[]' AND content <> ''
+const IS_SPOKEN = `(role = 'user' OR (role = 'assistant' AND tool_calls = '[]' AND trim(content, '${BLANKS}') <> ''
   AND substr(content, 1, ${FAILED_REPLY.length}) <> '${FAILED_REPLY}'))`;
 
 function parseMessage(row: MessageRow): Message {
