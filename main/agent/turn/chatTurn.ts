@@ -8,9 +8,9 @@ import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { Bot } from '#common/records/bot';
 import type { Conversation, MessageInput } from '#common/records/conversation';
+import { withoutThoughts } from '#common/thoughts';
 import { loginSignal } from '#main/cloud/cloudLogin';
 import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
-import { withoutThoughts } from '#main/models/askOnce';
 import { callLLM, type ToolDefinition } from '#main/models/callLLM';
 import type { ModelAnswer } from '#main/models/llmAnswer';
 import { getBot } from '#main/records/bots';
@@ -217,7 +217,7 @@ async function answer(turn: ChatTurn): Promise<string> {
 /** After work with tools a model may end without a word: the work is done. */
 function closingOf(turn: ChatTurn, reply: ModelAnswer, hasWorked: boolean): string {
   const isCut = reply.finish_reason === 'length';
-  if (withoutThoughts(reply.content) || (hasWorked && !isCut)) return reply.content;
+  if (withoutThoughts(reply.content).trim() || (hasWorked && !isCut)) return reply.content;
   if (isCut) noteFullContext(turn, reply);
   throw new Error(NOTHING_SAID);
 }
