@@ -430,6 +430,42 @@ test('a service with a small context gets as much as it takes; no tool runs agai
   expect(stored().at(-1)).toMatch(/^assistant: \[Error\] LLM API error 400: .*exceeds the available context size/);
 });
 
+test('what a reply had said when it was broken off is kept, and the model goes on from there', async () => {
+  const stop = () => void cancelChat(conversation.id);
+  let breakOff: () => void = stop;
+  let when: ChatStreamEvent['type'] = 'content';
+  window.onPush('chat:stream', ({ type }) => {
+    if (type === when) breakOff();
+  });
+  const begin =
+    (end: (response: ServerResponse) => void): Reply =>
+    (response) => {
+      breakOff = () => end(response);
+      response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: '从前有座山' } }] })}\n\n`);
+    };
+  model.replies = [begin(stop)];
+  await send('讲个故事');
+  model.replies = [begin((response) => response.destroy())];
+  await send('继续');
+  breakOff = stop;
+  when = 'tool_start';
+  model.replies = [{ content: '我看看。', calls: [['run_command', { command: 'sleep 60' }]] }];
+  await send('再继续');
+  const closings = getMessages(conversation.id).filter(({ role, tool_calls }) => role !== 'user' && !tool_calls.length);
+  expect(closings.map(({ content, unfinished }) => [content, unfinished])).toEqual([
+    ['[已中断]', '从前有座山'],
+    [expect.stringMatching(/^\[Error\] /), '从前有座山'],
+    ['[已中断]', ''], // what was said before the call is stored with it
+  ]);
+  expect(model.requests.at(-1)?.messages.slice(1)).toEqual([
+    { role: 'user', content: '讲个故事' },
+    { role: 'assistant', content: '从前有座山\n\n[已中断]' },
+    { role: 'user', content: '继续' },
+    { role: 'assistant', content: '从前有座山' },
+    { role: 'user', content: '再继续' },
+  ]);
+});
+
 test('an answer that breaks off for want of room is not begun anew', async () => {
   model.replies = [
     { content: '好' },

@@ -15,7 +15,7 @@ import { callLLM, type ToolDefinition } from '#main/models/callLLM';
 import type { ModelAnswer } from '#main/models/llmAnswer';
 import { getBot } from '#main/records/bots';
 import { getConversation } from '#main/records/conversations';
-import { addMessage, FAILED_REPLY } from '#main/records/messages';
+import { addMessage, FAILED_REPLY, REPLACED_REPLY, STOPPED_REPLY } from '#main/records/messages';
 import { buildContext } from '../context/chatContext';
 import { askWithinContext, noteFullContext } from '../context/contextSize';
 import { readRecentMessages } from '../context/history';
@@ -35,6 +35,7 @@ import {
   type RunningTurn,
   registerTurn,
   trackTurnWork,
+  unfinishedReply,
   unregisterTurn,
   windowsOf,
 } from './runningTurns';
@@ -152,15 +153,16 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
     void maybeGenerateSummary(conversationId, providerId, modelId);
     return id;
   } catch (error) {
+    const closing = { conversation_id: conversationId, role: 'assistant' as const, unfinished: unfinishedReply(entry) };
     // The handle tells a cancel, not the error: an abort may look like any failure.
     if (!isPastDeadline && (turn.signal.aborted || isAbortedError(error))) {
-      const content = cancelReasonOf(turn.requestId) === 'replaced' ? '[上一轮已被新消息中断]' : '[已中断]';
+      const content = cancelReasonOf(turn.requestId) === 'replaced' ? REPLACED_REPLY : STOPPED_REPLY;
       push({ type: 'aborted', content });
-      return storeClosing({ conversation_id: conversationId, role: 'assistant', content });
+      return storeClosing({ ...closing, content });
     }
     const message = isPastDeadline ? DEADLINE_ERROR : messageOf(error);
     push({ type: 'error', error: message });
-    return storeClosing({ conversation_id: conversationId, role: 'assistant', content: FAILED_REPLY + message });
+    return storeClosing({ ...closing, content: FAILED_REPLY + message });
   } finally {
     clearTimeout(deadline);
     login.removeEventListener('abort', endWithLogin);

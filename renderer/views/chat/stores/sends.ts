@@ -50,7 +50,7 @@ export const isStored = ({ id }: Message) => !id.startsWith(PROVISIONAL);
 export function newMessage(conversationId: string, role: Message['role'], fields: Partial<Message>): ShownMessage {
   const id = `${PROVISIONAL}${role}-${++lastNumber}`;
   const created_at = new Date().toISOString();
-  const rest = { attachments: [], tool_calls: [], tool_call_id: '', content: '' };
+  const rest = { attachments: [], tool_calls: [], tool_call_id: '', content: '', unfinished: '' };
   return { id, conversation_id: conversationId, role, created_at, ...rest, ...fields };
 }
 
@@ -138,10 +138,11 @@ export function followEvent(send: Send, event: ChatStreamEvent) {
 
 /** A stored message as the user reads it. */
 export function toShown(message: Message): ShownMessage {
-  const { role, content } = message;
+  const { role, content, unfinished } = message;
   if (role !== 'assistant') return message;
   const isError = content.startsWith('[Error]');
-  return { ...message, content: isError ? errorText(content.slice(ERROR.length)) : withoutThoughts(content) };
+  const closing = isError ? errorText(content.slice(ERROR.length)) : withoutThoughts(content);
+  return { ...message, content: withClosing(unfinished, closing) };
 }
 
 /** The stored message of the user that began this send; none while it is not stored. */
@@ -156,8 +157,7 @@ export function findReply(messages: Message[], send: Send): ShownMessage | undef
   const { replyId, reply, text, logs, closing } = send;
   const stored = messages.findLast(({ id }) => id === replyId);
   if (!stored) return undefined;
-  const shown = toShown(stored);
-  const content = closing ? withClosing(text, shown.content) : shown.content || withoutThoughts(text);
+  const shown = toShown(closing ? { ...stored, unfinished: text } : stored); // a stop holds back what still arrives
   const steps = logs.length ? { _toolLogs: logs, _collapsed: true } : {};
-  return shallowReactive({ ...shown, content, ...steps, _key: reply.id });
+  return shallowReactive({ ...shown, ...steps, _key: reply.id });
 }
