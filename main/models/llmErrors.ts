@@ -32,6 +32,11 @@ export function isAboutContext(error: unknown): error is LLMAnswerError {
   return error instanceof LLMAnswerError && error.isRefusal && SPEAKS_OF_CONTEXT.test(error.message);
 }
 
+/** The service does not take something that the request says, and won't take it next time either. */
+export function isRefusedText(error: unknown): boolean {
+  return error instanceof LLMHttpError && error.status === 400 && !isAboutContext(error);
+}
+
 /** The service has said nothing for too long. */
 export class SilentStreamError extends Error {
   override name = 'SilentStreamError';

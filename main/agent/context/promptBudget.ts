@@ -118,7 +118,7 @@ function noteOf([calling, ...results]: ModelMessage[], characters: number): Mode
 }
 
 /** Each group begins with a message of this role; the first one may lack it. */
-function groupsFrom<Each extends { role: string }>(messages: Each[], role: Each['role']): Each[][] {
+export function groupsFrom<Each extends { role: string }>(messages: Each[], role: Each['role']): Each[][] {
   const groups: Each[][] = [];
   for (const message of messages) {
     if (message.role === role || !groups.length) groups.push([]);

@@ -31,7 +31,7 @@ import {
 import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
-import { getSummary } from '../context/summaries';
+import { getSummary, upsertSummary } from '../context/summaries';
 import { createSkill } from '../function-skills/skills';
 import { stopMcpServer } from '../mcp/mcpProcesses';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
@@ -58,6 +58,7 @@ beforeEach(() => {
   model.requests = [];
   model.replies = [];
   model.writeNote = () => '';
+  model.refused = undefined;
   window?.close();
   window = createTestWindow();
   registerWindow(window);
@@ -428,6 +429,56 @@ test('a service with a small context gets as much as it takes; no tool runs agai
   model.replies = [within({ content: '好' })];
   await send('长'.repeat(9000));
   expect(stored().at(-1)).toMatch(/^assistant: \[Error\] LLM API error 400: .*exceeds the available context size/);
+});
+
+test('a text that is refused ends its own turn, and none after it', async () => {
+  model.refused = '违禁';
+  const look = (path: string): ScriptedAnswer => ({ calls: [['file_ops', { action: 'exists', path }]] });
+  const ask = async (content: string, ...answers: ScriptedAnswer[]) => {
+    model.requests = [];
+    model.replies = answers;
+    await send(content);
+    return model.requests.map(({ messages }) => messages.slice(1).map(({ content }) => content ?? 'calls'));
+  };
+  const refused = expect.stringMatching(/^assistant: \[Error\] LLM API error 400: .*inappropriate content/);
+  const result = expect.stringContaining('exists');
+
+  expect(await ask('违禁')).toEqual([['违禁']]);
+  expect(stored().at(-1)).toEqual(refused);
+  expect(await ask('你好', look('x'), { content: '在' })).toEqual([
+    ['违禁\n\n你好'],
+    ['你好'],
+    ['你好', 'calls', result], // the turn goes on with what was taken
+  ]);
+  const before = ['你好', 'calls', result, '在'];
+  expect(await ask('查', look('违禁'))).toEqual([
+    ['违禁\n\n你好', ...before.slice(1), '查'],
+    [...before, '查'],
+    [...before, '查', 'calls', result],
+    ['查', 'calls', result],
+  ]);
+  expect(stored().at(-1)).toEqual(refused);
+
+  upsertSummary(conversation.id, '说过违禁的事', 5);
+  expect((await ask('继续', { content: '好' })).slice(1)).toEqual([[...before, '继续'], ['继续']]);
+  expect(JSON.stringify(model.requests)).not.toContain('answered'); // what only we know of the messages
+  expect(stored().at(-1)).toBe('assistant: 好');
+});
+
+test('a summary goes without what is refused: questions that got no answer, and the summary before it', async () => {
+  model.refused = '违禁';
+  model.writeNote = ({ messages }) => String(messages[1]?.content).replace('需要摘要的对话：\n', '');
+  const add = (role: 'user' | 'assistant', content: string) =>
+    addMessage({ conversation_id: conversation.id, role, content });
+  add('user', '违禁的问题');
+  for (let index = 0; index < 7; index++) {
+    add('user', `问${index}`);
+    add('assistant', `答${index}`);
+  }
+  upsertSummary(conversation.id, '违禁的事', 5);
+  model.replies = [{ content: '好' }];
+  await send('你好');
+  await expect.poll(() => getSummary(conversation.id)?.summary).toBe('用户: 问0\nAI: 答0\n用户: 问1\nAI: 答1');
 });
 
 test('what a reply had said when it was broken off is kept, and the model goes on from there', async () => {

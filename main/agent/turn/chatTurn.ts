@@ -16,7 +16,7 @@ import type { ModelAnswer } from '#main/models/llmAnswer';
 import { getBot } from '#main/records/bots';
 import { getConversation } from '#main/records/conversations';
 import { addMessage, FAILED_REPLY, REPLACED_REPLY, STOPPED_REPLY } from '#main/records/messages';
-import { buildContext } from '../context/chatContext';
+import { buildContext, forgetPast } from '../context/chatContext';
 import { askWithinContext, noteFullContext } from '../context/contextSize';
 import { readRecentMessages } from '../context/history';
 import { estimateMessagesTokens, fitToBudget } from '../context/promptBudget';
@@ -224,6 +224,7 @@ function closingOf(turn: ChatTurn, reply: ModelAnswer, hasWorked: boolean): stri
   throw new Error(NOTHING_SAID);
 }
 
+/** The turn goes on without what is left out of `messages` after a refusal. */
 async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[], tools: ToolDefinition[]) {
   const { providerId, modelId, conversationId, requestId, signal, window } = turn;
   throwIfAborted(signal);
@@ -231,7 +232,7 @@ async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[],
   const streamContext = { conversationId, requestId };
   const result = await askWithinContext(
     { providerId, modelId, tools },
-    (budget) => fitToBudget(messages, budget),
+    { within: (budget) => fitToBudget(messages, budget), forget: () => forgetPast(messages) },
     (fitting) => callLLM(providerId, { modelId, messages: fitting, tools, signal, streamContext }, window),
   );
   const duration = Math.round(performance.now() - started);
