@@ -26,6 +26,8 @@ export interface Message {
   conversation_id: string;
   role: 'user' | 'assistant' | 'tool';
   content: string;
+  /** What a reply had said when it was broken off; its content tells why it was. */
+  unfinished: string;
   attachments: ChatAttachment[];
   tool_calls: ToolCall[];
   /** In a tool's answer, the id of the call. */
@@ -34,4 +36,4 @@ export interface Message {
 }
 
 export type MessageInput = Pick<Message, 'conversation_id' | 'role' | 'content'> &
-  Partial<Pick<Message, 'attachments' | 'tool_calls' | 'tool_call_id'>>;
+  Partial<Pick<Message, 'unfinished' | 'attachments' | 'tool_calls' | 'tool_call_id'>>;

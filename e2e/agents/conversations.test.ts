@@ -100,7 +100,7 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
   await page.getByLabel('对话标题').press('Enter');
   await conversation('手冲壶').waitFor();
   expect(await button('手冲壶').evaluate((title) => title === document.activeElement)).toBe(true);
-  await answer('再来一句', '<think>想一想</think>好');
+  expect(await (await answer('再来一句', '<think>想一想</think>好')).innerText()).toMatch(/\s好$/);
   await expect.poll(() => page.locator('.caret').count()).toBe(0);
   await conversation('手冲壶').waitFor();
 });

@@ -45,6 +45,13 @@ test('without an address or a cloud model nothing is sent', async () => {
   expect(service.requests).toEqual([]);
 });
 
+test('a service that wants a key says so where there is none, as after a restore on another computer', async () => {
+  service.answer = () => ({ status: 401, body: "You didn't provide an API key." });
+  await expect(embedText('a')).rejects.toThrow('向量服务没有 API 密钥，请在设置中填写');
+  setSetting('vector_api_key', 'old');
+  await expect(embedText('a')).rejects.toThrow("You didn't provide an API key.");
+});
+
 test('the own service gets the key and whole characters, and its vectors are put in order', async () => {
   setSetting('vector_api_key', ' sk-1 ');
   const data = [2, 0, 1].map((index) => ({ index, embedding: [index, 1] }));

@@ -129,6 +129,7 @@ async function localEmbedBatch(input: string[], { model, apiBase, apiKey }: Loca
   const response = await sendRequest(url, post({ model, input }, signal, bearerHeader(apiKey)));
   if (response.ok) return readReply(response, input.length, 'Embedding API 返回格式异常');
   const answer = await response.text();
+  if (response.status === 401 && !apiKey) throw refusalOf(response, '向量服务没有 API 密钥，请在设置中填写');
   // Some services repeat the key that they refuse, and this text reaches logs and models.
   const shown = hideSecrets(answer, [apiKey]);
   throw refusalOf(response, `Embedding API 请求失败 (${response.status}): ${shown}`);

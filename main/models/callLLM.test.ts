@@ -85,6 +85,15 @@ test('calls are refused without a login, without the right to own services, and 
   expect(requests).toEqual([]);
 });
 
+test('a service that wants a key says so where there is none; one that needs none answers', async () => {
+  const own = createModelProvider({ name: 'own', type: 'openai', api_base: server.url, api_key: '' }).id;
+  answer = (response) => sendJson(response, 200, whole('hi'));
+  expect((await call({}, own)).content).toBe('hi');
+  answer = (response) => sendJson(response, 401, { error: "You didn't provide an API key." });
+  await expect(call({}, own)).rejects.toThrow('该模型服务没有 API 密钥，请在「模型服务」中填写');
+  await expect(call({}, ownService)).rejects.toThrow("You didn't provide an API key.");
+});
+
 test('a stream is put together exactly, wherever its bytes were cut, and shown as it arrives', async () => {
   const stream =
     delta({ content: '你好，' }) +

@@ -12,7 +12,7 @@ import { bearerHeader, hideSecrets } from '#main/core/http';
 import { recordUsage } from '#main/records/usage';
 import { type ChatRequest, toSentMessages } from './chatRequest';
 import type { ModelAnswer } from './llmAnswer';
-import { LLMAnswerError, LLMHttpError } from './llmErrors';
+import { isUnauthorized, LLMAnswerError } from './llmErrors';
 import { askService, LLM_LIMITS, type LlmLimits } from './llmRequest';
 import { getModelProvider } from './modelProviders';
 import { sendAsWanted } from './refusals';
@@ -42,6 +42,9 @@ export interface ChatCallOptions {
 interface ChatCallResult extends ModelAnswer {
   thoughts?: CallThoughts;
 }
+
+/** Many services need no key. After a restore on another computer the others have none either. */
+const NO_KEY = '该模型服务没有 API 密钥，请在「模型服务」中填写';
 
 interface Route {
   url: string;
@@ -100,6 +103,7 @@ export async function callLLM(
     const onContent = (content: string) => push({ type: 'content', content });
     return askService(route.url, { method: 'POST', headers, body, signal }, onContent, limits).catch((error) => {
       if (!(error instanceof LLMAnswerError)) throw error;
+      if (!key.trim() && isUnauthorized(error)) throw new Error(NO_KEY, { cause: error });
       error.message = hideSecrets(error.message, [key]);
       error.stack = hideSecrets(error.stack ?? '', [key]); // which a log shows
       throw error;
@@ -107,7 +111,7 @@ export async function callLLM(
   };
   const askWithLogin = (body: string) =>
     ask(body).catch(async (error) => {
-      const isExpired = isCloudProvider(providerId) && error instanceof LLMHttpError && error.status === 401;
+      const isExpired = isCloudProvider(providerId) && isUnauthorized(error);
       const renewed = isExpired && (await unlessAborted(renewCloudToken(key, error.message), signal));
       if (!renewed) throw error;
       key = renewed;

@@ -20,12 +20,21 @@ export class LLMHttpError extends LLMAnswerError {
   }
 }
 
+export function isUnauthorized(error: unknown): boolean {
+  return error instanceof LLMHttpError && error.status === 401;
+}
+
 const SPEAKS_OF_CONTEXT =
   /context.(length|size|window|limit)|(prompt|input).{0,20}(too long|length|token count)|max_seq_len|model token limit|max message tokens|超长/i;
 
 /** The request was longer than the service's context. */
 export function isAboutContext(error: unknown): error is LLMAnswerError {
   return error instanceof LLMAnswerError && error.isRefusal && SPEAKS_OF_CONTEXT.test(error.message);
+}
+
+/** The service does not take something that the request says, and won't take it next time either. */
+export function isRefusedText(error: unknown): boolean {
+  return error instanceof LLMHttpError && error.status === 400 && !isAboutContext(error);
 }
 
 /** The service has said nothing for too long. */

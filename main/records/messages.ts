@@ -7,16 +7,28 @@ import { getDatabase } from '#main/core/store/database';
 type MessageRow = Omit<Message, 'attachments' | 'tool_calls'> & { attachments: string; tool_calls: string };
 
 /** All but `call_thoughts`, which are long and only for the model that had them. */
-const COLUMNS = 'id, conversation_id, role, content, attachments, tool_calls, tool_call_id, created_at';
+const COLUMNS = 'id, conversation_id, role, content, unfinished, attachments, tool_calls, tool_call_id, created_at';
 
+/** What a turn ends with that the user has stopped, or replaced by another */
+export const STOPPED_REPLY = '[已中断]';
+export const REPLACED_REPLY = '[上一轮已被新消息中断]';
 /** What a failed turn ends with: the user reads it, no model does. */
 export const FAILED_REPLY = '[Error] ';
+/** Services refuse a reply of nothing else. */
+const BLANKS = ' \t\n\v\f\r\u00a0\u3000';
 /** What user and assistant have said to each other, without the assistant's work with tools. */
-const IS_SPOKEN = `(role = 'user' OR (role = 'assistant' AND tool_calls = '[]' AND content <> ''
-  AND substr(content, 1, ${FAILED_REPLY.length}) <> '${FAILED_REPLY}'))`;
+const IS_SPOKEN = `(role = 'user' OR (role = 'assistant' AND tool_calls = '[]' AND (unfinished <> ''
+  OR (trim(content, '${BLANKS}') <> '' AND substr(content, 1, ${FAILED_REPLY.length}) <> '${FAILED_REPLY}'))))`;
 
 function parseMessage(row: MessageRow): Message {
   return { ...row, attachments: parseColumn(row.attachments, []), tool_calls: parseColumn(row.tool_calls, []) };
+}
+
+/** A reply that was broken off goes on to models with what it had said. */
+function toSpoken<Spoken extends Pick<Message, 'content' | 'unfinished'>>(message: Spoken): Spoken {
+  const { content, unfinished } = message;
+  if (!unfinished) return message;
+  return { ...message, content: content.startsWith(FAILED_REPLY) ? unfinished : `${unfinished}\n\n${content}` };
 }
 
 /** A conversation's messages, or those added after one of them, in their order, also within one millisecond. */
@@ -43,6 +55,7 @@ export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Mes
     conversation_id: data.conversation_id,
     role: data.role,
     content: data.content,
+    unfinished: data.unfinished ?? '',
     attachments: data.attachments ?? [],
     tool_calls: data.tool_calls ?? [],
     tool_call_id: data.tool_call_id ?? '',
@@ -52,7 +65,8 @@ export function addMessage(data: MessageInput, callThoughts?: CallThoughts): Mes
     database
       .prepare(
         `INSERT INTO messages (${COLUMNS}, call_thoughts)
-         VALUES (@id, @conversation_id, @role, @content, @attachments, @tool_calls, @tool_call_id, @created_at, @thoughts)`,
+         VALUES (@id, @conversation_id, @role, @content, @unfinished, @attachments, @tool_calls, @tool_call_id, @created_at,
+           @thoughts)`,
       )
       .run({
         ...message,
@@ -83,13 +97,17 @@ export function getNewestMessages(conversationId: string, limit: number): Messag
     .reverse();
 }
 
+export type SpokenMessage = Pick<Message, 'id' | 'role' | 'content' | 'unfinished'>;
+
 /** What models get to know of a conversation, without attachments. */
-export function getSpokenMessages(conversationId: string): Pick<Message, 'id' | 'role' | 'content'>[] {
+export function getSpokenMessages(conversationId: string): SpokenMessage[] {
   return getDatabase()
-    .prepare<[string], Pick<Message, 'id' | 'role' | 'content'>>(
-      `SELECT id, role, content FROM messages WHERE conversation_id = ? AND ${IS_SPOKEN} ORDER BY created_at, rowid`,
+    .prepare<[string], SpokenMessage>(
+      `SELECT id, role, content, unfinished FROM messages
+       WHERE conversation_id = ? AND ${IS_SPOKEN} ORDER BY created_at, rowid`,
     )
-    .all(conversationId);
+    .all(conversationId)
+    .map(toSpoken);
 }
 
 /** The newest spoken messages, and the work with tools that lies between them. */
@@ -106,7 +124,8 @@ export function getSpokenAndWork(conversationId: string, spokenCount: number): M
        ORDER BY created_at, rowid`,
     )
     .all(conversationId, conversationId, spokenCount)
-    .map(parseMessage);
+    .map(parseMessage)
+    .map(toSpoken);
 }
 
 /** Like `getNewestMessages`, but only what user messages have attached. */

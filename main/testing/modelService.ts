@@ -24,6 +24,8 @@ export interface TestModel {
   requests: ModelRequest[];
   /** One for each of these requests to come. */
   replies: Reply[];
+  /** A text that it takes nowhere in a request. */
+  refused?: string;
   /** Writes titles and summaries. */
   writeNote: (request: ModelRequest) => string;
 }
@@ -48,8 +50,10 @@ export async function startTestModel(): Promise<TestModel> {
     if (request.url?.endsWith('/auth/refresh')) return sendJson(response, 401, {}); // it renews no login
     const body = await readJson<ModelRequest>(request);
     const isForNote = ASKS_FOR_NOTE.test(String(body.messages[0]?.content));
+    if (!isForNote) model.requests.push(body);
+    if (model.refused && JSON.stringify(body.messages).includes(model.refused))
+      return sendJson(response, 400, { error: { message: 'inappropriate content', code: 'content_filter' } });
     if (isForNote) return streamAnswer(response, { content: model.writeNote(body) });
-    model.requests.push(body);
     const reply = model.replies.shift();
     if (typeof reply === 'function') reply(response, body);
     else if (reply) streamAnswer(response, reply);

@@ -74,7 +74,7 @@ test('tool answers stand directly behind their calls, and exchanges that were cu
   add('user', 'in between');
   add('tool', 'A', { tool_call_id: 'a' });
   add('tool', 'B', { tool_call_id: 'b' });
-  add('assistant', '');
+  add('assistant', '\n\u3000\n'); // services refuse blank texts
   add('user', '3');
   const seen = readRecentMessages(conversation.id).map(({ content, tool_calls }) => content || tool_calls.length);
   expect(seen).toEqual(['1', '[已中断]', '2', 2, 'A', 'B', 'in between', '3']);

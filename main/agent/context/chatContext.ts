@@ -3,7 +3,7 @@ import type { ModelMessage } from '#common/chat';
 import type { Message } from '#common/records/conversation';
 import { getSpokenMessages } from '#main/records/messages';
 import { excerptDocument } from './documentExcerpts';
-import { toModelMessage } from './history';
+import { toModelMessage, unansweredIn } from './history';
 import { KNOWLEDGE_ONLY, retrieveKnowledge } from './knowledgeContext';
 import { fitToBudget, getModelPromptBudget } from './promptBudget';
 import { getSummary } from './summaries';
@@ -28,17 +28,39 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
     promptSkills.length &&
       `你有以下 Skills 技能可用：${promptSkills.map(({ name }) => name).join(', ')}。当用户的请求与某个技能匹配时，` +
         '必须先调用 use_skill 加载该技能的完整说明，然后严格按照说明执行，不要直接回答。',
-    summary && `以下是之前对话的摘要，请在回答时参考：\n${summary}`,
   ]
     .filter((content) => typeof content === 'string' && content !== '')
     .map((content): ModelMessage => ({ role: 'system', content: content as string }));
+  if (summary) {
+    const content = `以下是之前对话的摘要，请在回答时参考：\n${summary}`;
+    system.push({ role: 'system', content, past: 'answered' });
+  }
 
+  const unanswered = unansweredIn(history);
   const window = await Promise.all(
-    history.map((message) =>
-      toModelMessage(message, (attachment, owner, index) => excerptDocument(attachment, owner, index, signal)),
-    ),
+    history.map(async (message): Promise<ModelMessage> => {
+      const past = unanswered.has(message) ? 'unanswered' : 'answered';
+      const sent = await toModelMessage(message, (attachment, owner, index) =>
+        excerptDocument(attachment, owner, index, signal),
+      );
+      return message === question ? sent : { ...sent, past };
+    }),
   );
   return fitToBudget([...system, ...window], getModelPromptBudget(modelId), { isGuessed: true });
+}
+
+/**
+ * After a refusal of what `messages` say: leaves out the questions without a whole answer, or else all that was said before
+ * the present one. False when nothing of it is left.
+ */
+export function forgetPast(messages: ModelMessage[]): boolean {
+  const isUnanswered = ({ past }: ModelMessage) => past === 'unanswered';
+  const isForgotten = messages.some(isUnanswered) ? isUnanswered : ({ past }: ModelMessage) => past !== undefined;
+  const kept = messages.filter((message) => !isForgotten(message));
+  const hasForgotten = kept.length < messages.length;
+  messages.splice(0, messages.length, ...kept);
+  if (hasForgotten) console.warn('[chat] refused, so asked again with less of what was said before');
+  return hasForgotten;
 }
 
 /** Without what a replaced turn has stored after the question. */

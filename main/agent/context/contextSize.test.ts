@@ -18,7 +18,11 @@ test('a small context is used in the tokens of its service, and not taken for sm
     throw new LLMHttpError(400, message);
   });
   const askAll = () =>
-    askWithinContext({ providerId: 'p', modelId: 'm' }, (budget) => fitToBudget(messages, budget), ask);
+    askWithinContext(
+      { providerId: 'p', modelId: 'm' },
+      { within: (budget) => fitToBudget(messages, budget), forget: () => false },
+      ask,
+    );
   expect([await askAll(), await askAll(), ask.mock.calls.length]).toEqual([9, 9, 3]);
   context = 16_000; // it was started anew
   vi.advanceTimersByTime(10 * 60_000);

@@ -1,13 +1,21 @@
-// A model's name only hints at its context. That a service has a smaller one shows when it refuses a request.
+// A model's name only hints at its context. That a service has a smaller one shows when it refuses a request. Others refuse a
+// request for what it says, and would do so again and again while it stands in the conversation.
 import type { ModelMessage } from '#common/chat';
 import type { ToolDefinition } from '#main/models/callLLM';
 import type { ModelAnswer } from '#main/models/llmAnswer';
-import { isAboutContext } from '#main/models/llmErrors';
+import { isAboutContext, isRefusedText } from '#main/models/llmErrors';
 import { estimateMessagesTokens, estimateTokens, promptShareOf } from './promptBudget';
 
 interface Service {
   providerId: string;
   modelId: string;
+}
+
+interface Question {
+  /** Its messages for a number of tokens */
+  within(budget: number): ModelMessage[];
+  /** Leaves out some of what it can do without. False when nothing of that is left. */
+  forget(): boolean;
 }
 
 /** A local server may be started anew with more, and what we took for the end of a context may have been another limit. */
@@ -30,29 +38,35 @@ function fittingShare(refusal: string): number {
 }
 
 /**
- * Asks with less and less until the service takes it, and remembers how much that was. `messagesFor` makes the messages
- * for a number of tokens; when it cannot shorten them any further, the refusal stands.
+ * Asks with less and less until the service takes it, and remembers how much that was. When there is nothing more to leave
+ * out, the refusal stands.
  */
 export async function askWithinContext<Answer>(
   { tools, ...service }: Service & { tools?: ToolDefinition[] },
-  messagesFor: (budget: number) => ModelMessage[],
+  question: Question,
   ask: (messages: ModelMessage[]) => Promise<Answer>,
 ): Promise<Answer> {
   const toolTokens = tools?.length ? estimateTokens(JSON.stringify(tools)) : 0;
-  const messagesWithin = (context: number) => messagesFor(promptShareOf(context) - toolTokens);
-  let messages = messagesWithin(known.get(keyOf(service)) ?? Number.POSITIVE_INFINITY);
-  let found: number | undefined;
+  let context = known.get(keyOf(service)) ?? Number.POSITIVE_INFINITY;
+  const fitting = () => question.within(promptShareOf(context) - toolTokens);
+  let messages = fitting();
+  let isFound = false;
   for (;;) {
     try {
       const answer = await ask(messages);
-      if (found) remember(service, found);
+      if (isFound) remember(service, context);
       return answer;
     } catch (error) {
-      if (!isAboutContext(error)) throw error;
       const tokens = estimateMessagesTokens(messages);
-      found = (tokens + toolTokens) * fittingShare(error.message);
-      messages = messagesWithin(found);
-      if (estimateMessagesTokens(messages) >= tokens) throw error;
+      const isShorter = () => estimateMessagesTokens(messages) < tokens;
+      if (isAboutContext(error)) {
+        context = (tokens + toolTokens) * fittingShare(error.message);
+        isFound = true;
+        messages = fitting();
+      } else if (isRefusedText(error)) {
+        while (!isShorter() && question.forget()) messages = fitting(); // it may have had no room for what is forgotten
+      }
+      if (!isShorter()) throw error;
     }
   }
 }

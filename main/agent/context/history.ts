@@ -1,7 +1,14 @@
 // Turns the stored messages of a conversation into what a model can read.
 import type { ChatAttachment, ContentPart, ModelMessage } from '#common/chat';
 import type { Message } from '#common/records/conversation';
-import { getCallThoughts, getSpokenAndWork } from '#main/records/messages';
+import {
+  getCallThoughts,
+  getSpokenAndWork,
+  REPLACED_REPLY,
+  type SpokenMessage,
+  STOPPED_REPLY,
+} from '#main/records/messages';
+import { groupsFrom } from './promptBudget';
 
 /**
  * So many messages go to the model with the question, and about as many of the work with tools between them. The
@@ -43,6 +50,20 @@ function toolExchange(messages: Message[], index: number): Message[] {
     .filter(({ role, tool_call_id }) => role === 'tool' && ids.includes(tool_call_id));
   const isComplete = ids.length > 0 && ids.every((id) => answers.some(({ tool_call_id }) => tool_call_id === id));
   return isComplete ? [call, ...answers] : [];
+}
+
+/**
+ * What belongs to questions without a whole answer: none, a failure, or one that was cut short. A service may have refused
+ * something in it.
+ */
+export function unansweredIn<Each extends SpokenMessage & { tool_calls?: unknown[] }>(messages: Each[]): Set<Each> {
+  const isWholeAnswer = ({ role, content, unfinished, tool_calls }: Each) =>
+    role === 'assistant' &&
+    !tool_calls?.length &&
+    !unfinished &&
+    content !== STOPPED_REPLY &&
+    content !== REPLACED_REPLY;
+  return new Set(groupsFrom(messages, 'user').flatMap((exchange) => (exchange.some(isWholeAnswer) ? [] : exchange)));
 }
 
 /** `readDocument` gives the text of an attached document that goes to the model. */

@@ -63,3 +63,31 @@ test('where room is short, older work with tools goes first, then older question
     '系统 问3  d',
   ]);
 });
+
+test('of a step that is left out a note stays beside the question, shorter where there is little room', () => {
+  const step = (path: string): ModelMessage[] => {
+    const written = JSON.stringify({ action: 'append', path, content: 'x'.repeat(59) + '😀'.repeat(2000) });
+    const call = { id: path, type: 'function' as const, function: { name: 'file_ops', arguments: written } };
+    const content = `{"success":\ntrue,"path":"${path}"}`;
+    return [
+      { role: 'assistant', content: '我来写', tool_calls: [call] },
+      { role: 'tool', content, tool_call_id: path },
+    ];
+  };
+  const newest = step('c');
+  const question: ModelMessage = { role: 'user', content: '写' };
+  const fitted = (room: number) => {
+    const messages = [question, ...step('a'), ...step('b'), ...newest];
+    const [first, ...others] = fitToBudget(messages, estimateMessagesTokens([question, ...newest]) + room);
+    expect([first, ...others.slice(-2)]).toEqual([question, ...newest]);
+    return others.slice(0, -2).map(({ role, content }) => `${role}: ${content}`);
+  };
+  const note = (path: string) =>
+    `user: （这一步已经做过：file_ops {"action":"append","path":"${path}","content":"${'x'.repeat(59)}…，` +
+    `结果是 {"success": true,"path":"${path}"}）`;
+  expect(fitted(120)).toEqual([note('a'), note('b')]);
+  expect(fitted(90)).toEqual(
+    Array(2).fill(expect.stringMatching(/已经做过：file_ops \{"action":"append".{0,30}…，结果是/)),
+  );
+  expect(fitted(0)).toEqual([]);
+});

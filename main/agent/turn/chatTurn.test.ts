@@ -31,7 +31,7 @@ import {
 import { isAlive } from '#main/testing/processes';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
-import { getSummary } from '../context/summaries';
+import { getSummary, upsertSummary } from '../context/summaries';
 import { createSkill } from '../function-skills/skills';
 import { stopMcpServer } from '../mcp/mcpProcesses';
 import { createMcpServer, updateMcpServer } from '../mcp/mcpServers';
@@ -58,6 +58,7 @@ beforeEach(() => {
   model.requests = [];
   model.replies = [];
   model.writeNote = () => '';
+  model.refused = undefined;
   window?.close();
   window = createTestWindow();
   registerWindow(window);
@@ -513,6 +514,92 @@ test('a service with a small context gets as much as it takes; no tool runs agai
   model.replies = [within({ content: '好' })];
   await send('长'.repeat(9000));
   expect(stored().at(-1)).toMatch(/^assistant: \[Error\] LLM API error 400: .*exceeds the available context size/);
+});
+
+test('a text that is refused ends its own turn, and none after it', async () => {
+  model.refused = '违禁';
+  const look = (path: string): ScriptedAnswer => ({ calls: [['file_ops', { action: 'exists', path }]] });
+  const ask = async (content: string, ...answers: ScriptedAnswer[]) => {
+    model.requests = [];
+    model.replies = answers;
+    await send(content);
+    return model.requests.map(({ messages }) => messages.slice(1).map(({ content }) => content ?? 'calls'));
+  };
+  const refused = expect.stringMatching(/^assistant: \[Error\] LLM API error 400: .*inappropriate content/);
+  const result = expect.stringContaining('exists');
+
+  expect(await ask('违禁')).toEqual([['违禁']]);
+  expect(stored().at(-1)).toEqual(refused);
+  expect(await ask('你好', look('x'), { content: '在' })).toEqual([
+    ['违禁\n\n你好'],
+    ['你好'],
+    ['你好', 'calls', result], // the turn goes on with what was taken
+  ]);
+  const before = ['你好', 'calls', result, '在'];
+  expect(await ask('查', look('违禁'))).toEqual([
+    ['违禁\n\n你好', ...before.slice(1), '查'],
+    [...before, '查'],
+    [...before, '查', 'calls', result],
+    ['查', 'calls', result],
+  ]);
+  expect(stored().at(-1)).toEqual(refused);
+
+  upsertSummary(conversation.id, '说过违禁的事', 5);
+  expect((await ask('继续', { content: '好' })).slice(1)).toEqual([[...before, '继续'], ['继续']]);
+  expect(JSON.stringify(model.requests)).not.toContain('answered'); // what only we know of the messages
+  expect(stored().at(-1)).toBe('assistant: 好');
+});
+
+test('a summary goes without what is refused: questions that got no answer, and the summary before it', async () => {
+  model.refused = '违禁';
+  model.writeNote = ({ messages }) => String(messages[1]?.content).replace('需要摘要的对话：\n', '');
+  const add = (role: 'user' | 'assistant', content: string) =>
+    addMessage({ conversation_id: conversation.id, role, content });
+  add('user', '违禁的问题');
+  for (let index = 0; index < 7; index++) {
+    add('user', `问${index}`);
+    add('assistant', `答${index}`);
+  }
+  upsertSummary(conversation.id, '违禁的事', 5);
+  model.replies = [{ content: '好' }];
+  await send('你好');
+  await expect.poll(() => getSummary(conversation.id)?.summary).toBe('用户: 问0\nAI: 答0\n用户: 问1\nAI: 答1');
+});
+
+test('what a reply had said when it was broken off is kept, and the model goes on from there', async () => {
+  const stop = () => void cancelChat(conversation.id);
+  let breakOff: () => void = stop;
+  let when: ChatStreamEvent['type'] = 'content';
+  window.onPush('chat:stream', ({ type }) => {
+    if (type === when) breakOff();
+  });
+  const begin =
+    (end: (response: ServerResponse) => void): Reply =>
+    (response) => {
+      breakOff = () => end(response);
+      response.write(`data: ${JSON.stringify({ choices: [{ delta: { content: '从前有座山' } }] })}\n\n`);
+    };
+  model.replies = [begin(stop)];
+  await send('讲个故事');
+  model.replies = [begin((response) => response.destroy())];
+  await send('继续');
+  breakOff = stop;
+  when = 'tool_start';
+  model.replies = [{ content: '我看看。', calls: [['run_command', { command: 'sleep 60' }]] }];
+  await send('再继续');
+  const closings = getMessages(conversation.id).filter(({ role, tool_calls }) => role !== 'user' && !tool_calls.length);
+  expect(closings.map(({ content, unfinished }) => [content, unfinished])).toEqual([
+    ['[已中断]', '从前有座山'],
+    [expect.stringMatching(/^\[Error\] /), '从前有座山'],
+    ['[已中断]', ''], // what was said before the call is stored with it
+  ]);
+  expect(model.requests.at(-1)?.messages.slice(1)).toEqual([
+    { role: 'user', content: '讲个故事' },
+    { role: 'assistant', content: '从前有座山\n\n[已中断]' },
+    { role: 'user', content: '继续' },
+    { role: 'assistant', content: '从前有座山' },
+    { role: 'user', content: '再继续' },
+  ]);
 });
 
 test('an answer that breaks off for want of room is not begun anew', async () => {

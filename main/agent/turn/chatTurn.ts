@@ -8,15 +8,15 @@ import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { Bot } from '#common/records/bot';
 import type { Conversation, MessageInput } from '#common/records/conversation';
+import { withoutThoughts } from '#common/thoughts';
 import { loginSignal } from '#main/cloud/cloudLogin';
 import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
-import { withoutThoughts } from '#main/models/askOnce';
 import { callLLM, type ToolDefinition } from '#main/models/callLLM';
 import type { ModelAnswer } from '#main/models/llmAnswer';
 import { getBot } from '#main/records/bots';
 import { getConversation } from '#main/records/conversations';
-import { addMessage, FAILED_REPLY } from '#main/records/messages';
-import { buildContext } from '../context/chatContext';
+import { addMessage, FAILED_REPLY, REPLACED_REPLY, STOPPED_REPLY } from '#main/records/messages';
+import { buildContext, forgetPast } from '../context/chatContext';
 import { askWithinContext, noteFullContext } from '../context/contextSize';
 import { readRecentMessages } from '../context/history';
 import { estimateMessagesTokens, fitToBudget } from '../context/promptBudget';
@@ -35,6 +35,7 @@ import {
   type RunningTurn,
   registerTurn,
   trackTurnWork,
+  unfinishedReply,
   unregisterTurn,
   windowsOf,
 } from './runningTurns';
@@ -152,15 +153,16 @@ async function runToItsEnd(turn: ChatTurn, entry: RunningTurn, deadlineMs: numbe
     void maybeGenerateSummary(conversationId, providerId, modelId);
     return id;
   } catch (error) {
+    const closing = { conversation_id: conversationId, role: 'assistant' as const, unfinished: unfinishedReply(entry) };
     // The handle tells a cancel, not the error: an abort may look like any failure.
     if (!isPastDeadline && (turn.signal.aborted || isAbortedError(error))) {
-      const content = cancelReasonOf(turn.requestId) === 'replaced' ? '[上一轮已被新消息中断]' : '[已中断]';
+      const content = cancelReasonOf(turn.requestId) === 'replaced' ? REPLACED_REPLY : STOPPED_REPLY;
       push({ type: 'aborted', content });
-      return storeClosing({ conversation_id: conversationId, role: 'assistant', content });
+      return storeClosing({ ...closing, content });
     }
     const message = isPastDeadline ? DEADLINE_ERROR : messageOf(error);
     push({ type: 'error', error: message });
-    return storeClosing({ conversation_id: conversationId, role: 'assistant', content: FAILED_REPLY + message });
+    return storeClosing({ ...closing, content: FAILED_REPLY + message });
   } finally {
     clearTimeout(deadline);
     login.removeEventListener('abort', endWithLogin);
@@ -217,11 +219,12 @@ async function answer(turn: ChatTurn): Promise<string> {
 /** After work with tools a model may end without a word: the work is done. */
 function closingOf(turn: ChatTurn, reply: ModelAnswer, hasWorked: boolean): string {
   const isCut = reply.finish_reason === 'length';
-  if (withoutThoughts(reply.content) || (hasWorked && !isCut)) return reply.content;
+  if (withoutThoughts(reply.content).trim() || (hasWorked && !isCut)) return reply.content;
   if (isCut) noteFullContext(turn, reply);
   throw new Error(NOTHING_SAID);
 }
 
+/** The turn goes on without what is left out of `messages` after a refusal. */
 async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[], tools: ToolDefinition[]) {
   const { providerId, modelId, conversationId, requestId, signal, window } = turn;
   throwIfAborted(signal);
@@ -229,7 +232,7 @@ async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[],
   const streamContext = { conversationId, requestId };
   const result = await askWithinContext(
     { providerId, modelId, tools },
-    (budget) => fitToBudget(messages, budget),
+    { within: (budget) => fitToBudget(messages, budget), forget: () => forgetPast(messages) },
     (fitting) => callLLM(providerId, { modelId, messages: fitting, tools, signal, streamContext }, window),
   );
   const duration = Math.round(performance.now() - started);

@@ -1,12 +1,11 @@
 // Names a conversation and sums up what has become too long for the model. Both run behind the chat and never fail it.
 import type { ModelMessage } from '#common/chat';
-import type { Message } from '#common/records/conversation';
 import { pushToAllWindows } from '#main/core/windows';
 import { askOnce } from '#main/models/askOnce';
 import { getConversation, updateAutomaticTitle } from '#main/records/conversations';
-import { getSpokenMessages } from '#main/records/messages';
+import { getSpokenMessages, type SpokenMessage } from '#main/records/messages';
 import { askWithinContext } from '../context/contextSize';
-import { RECENT_MESSAGES } from '../context/history';
+import { RECENT_MESSAGES, unansweredIn } from '../context/history';
 import { estimateMessagesTokens, estimateTokens, getModelPromptBudget } from '../context/promptBudget';
 import { getSummary, upsertSummary } from '../context/summaries';
 
@@ -19,7 +18,7 @@ const TITLE_LENGTH = 15;
 /** A title needs no more of a message, which may be a whole article. */
 const TITLE_SOURCE_LENGTH = 200;
 
-type Spoken = Pick<Message, 'role' | 'content'>;
+type Spoken = Pick<SpokenMessage, 'role' | 'content'>;
 
 const toLine = ({ role, content }: Spoken) => `${role === 'user' ? '用户' : 'AI'}: ${content}`;
 
@@ -57,13 +56,24 @@ export async function maybeGenerateTitle(conversationId: string, providerId: str
  */
 export async function maybeGenerateSummary(conversationId: string, providerId: string, modelId: string): Promise<void> {
   try {
-    const older = getSpokenMessages(conversationId).slice(0, -RECENT_MESSAGES);
+    const spoken = getSpokenMessages(conversationId);
+    const older = spoken.slice(0, -RECENT_MESSAGES);
     if (!older.length) return;
-    const former = getSummary(conversationId)?.summary;
-    const joining = former ? older.slice(-RECENT_MESSAGES) : older;
+    let former = getSummary(conversationId)?.summary;
+    let joining = former ? older.slice(-RECENT_MESSAGES) : older;
+    const unanswered = unansweredIn(spoken);
+    const answered = joining.filter((message) => !unanswered.has(message));
     const summary = await askWithinContext(
       { providerId, modelId },
-      (budget) => summaryRequest(joining, former, Math.min(budget, getModelPromptBudget(modelId))),
+      {
+        within: (budget) => summaryRequest(joining, former, Math.min(budget, getModelPromptBudget(modelId))),
+        forget() {
+          if (!answered.length || (joining === answered && !former)) return false;
+          if (joining === answered) former = undefined; // it may tell what was refused
+          joining = answered;
+          return true;
+        },
+      },
       (messages) => askOnce(providerId, { modelId, messages }),
     );
     if (summary) upsertSummary(conversationId, summary, estimateTokens(summary));

@@ -1,6 +1,7 @@
 // Which conversation has a running turn, and which turns were cancelled and why. Nothing of it is stored.
 import type { ChatStreamEvent, RunningChatTurn } from '#common/chat';
 import type { AskingWindow } from '#common/protocol/operations';
+import { withoutThoughts } from '#common/thoughts';
 import { endBackgroundPrograms } from '#main/core/processes';
 import { pushToAllWindows } from '#main/core/windows';
 import { workspacePath } from '#main/records/conversations';
@@ -58,6 +59,12 @@ function note(told: ChatStreamEvent[], event: ChatStreamEvent): void {
   const last = told.at(-1);
   if (event.type !== 'content' || last?.type !== 'content') told.push(event);
   else told[told.length - 1] = { ...last, content: last.content + event.content };
+}
+
+/** What the model was just saying, beyond its thoughts. What it said before tool calls is stored with them. */
+export function unfinishedReply({ told }: RunningTurn): string {
+  const last = told.findLast(({ type }) => type !== 'done');
+  return last?.type === 'content' && withoutThoughts(last.content).trim() ? last.content : '';
 }
 
 export function getRunningTurns(): RunningChatTurn[] {

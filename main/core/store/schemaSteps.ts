@@ -106,6 +106,7 @@ const STEPS: Step[] = [
          ON vector_chunks(knowledge_base_id, embedding_model, embedding_dim, embedding_source) WHERE embedding IS NOT NULL;
        CREATE INDEX IF NOT EXISTS idx_knowledge_bases_category_created ON knowledge_bases(category_id, created_at)`),
   addColumns('messages', { call_thoughts: TEXT }),
+  addColumns('messages', { unfinished: TEXT }),
 ];
 
 export function runMigrations(database: Database): void {

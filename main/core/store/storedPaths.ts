@@ -34,6 +34,7 @@ const COLUMNS: Column[] = [
   { table: 'creative_templates', column: 'example_ref_images', rebase: rebasePictures },
   { table: 'canvas_nodes', column: 'data', rebase: rebaseNode },
   { table: 'messages', column: 'content', rebase: rebaseAddresses },
+  { table: 'messages', column: 'unfinished', rebase: rebaseAddresses },
   { table: 'image_generations', column: 'ref_images', rebase: rebaseReferences },
 ];
 

@@ -192,7 +192,7 @@ test('a document that got no vector at all fails', async () => {
   service.answer = () => ({ status: 401 });
   expect(await vectorize.all(window)).toEqual({ processed: 0, failed: 1 });
   expect(service.requests).toHaveLength(1); // the key will not get better
-  expect(events().at(-1)?.message).toBe('向量化失败: Embedding API 请求失败 (401): {}');
+  expect(events().at(-1)?.message).toBe('向量化失败: 向量服务没有 API 密钥，请在设置中填写');
   expect([states(), countChunkRows()]).toEqual([['error 0'], [0, 0]]);
 });
 

@@ -33,7 +33,7 @@ function now() {
 function store(conversation_id: string, role: Message['role'], content: string, fields: Partial<Message> = {}) {
   const created_at = now();
   const message = { id: `stored-${created_at}`, conversation_id, role, content, created_at, tool_call_id: '' };
-  stored.push({ ...message, attachments: [], tool_calls: [], ...fields });
+  stored.push({ ...message, unfinished: '', attachments: [], tool_calls: [], ...fields });
   return message.id;
 }
 
@@ -172,6 +172,29 @@ test('what had arrived stays above the reason why a turn ended', async () => {
   now();
   await end(chat.sendMessage('三'), '好');
   expect(shown()).toEqual([...all, '三', '好']);
+});
+
+test('a reply shows alike while it comes, at its end and later: what was said, without the thoughts before it', async () => {
+  const sent = chat.sendMessage('讲个故事');
+  const seen = ['\n<th', 'ink>用户', '想听故事</thi', 'nk>\n\n', '从前'].map((piece) => {
+    say(piece);
+    paint();
+    return chat.messages.at(-1)?.content;
+  });
+  expect(seen).toEqual(['', '', '', '', '从前']);
+  push({ type: 'error', error: 'socket hang up' });
+  const unfinished = '\n<think>用户想听故事</think>\n\n从前';
+  turns.at(-1)?.end(store('a1', 'assistant', '[Error] socket hang up', { unfinished }));
+  await sent;
+  store('a1', 'assistant', '<think>再讲</think>有座山');
+  const all = ['讲个故事', '从前\n\n[Error] 连接中断，请重试'];
+  expect(shown()).toEqual(all);
+
+  setActivePinia(createPinia()); // the page is loaded again
+  chat = useChatStore();
+  await chat.selectBot('a');
+  await chat.selectConversation('a1');
+  expect(shown()).toEqual([...all, '有座山']);
 });
 
 test('a reply that could not be stored stays with its error and its steps', async () => {

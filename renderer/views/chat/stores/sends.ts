@@ -2,6 +2,7 @@
 import { shallowReactive } from 'vue';
 import type { ChatStreamEvent, RunningChatTurn } from '#common/chat';
 import type { Message } from '#common/records/conversation';
+import { withoutThoughts } from '#common/thoughts';
 import { translateError } from '#shell/errorMessages';
 
 /** A message as the page shows it. What the back end does not store begins with "_". */
@@ -49,7 +50,7 @@ export const isStored = ({ id }: Message) => !id.startsWith(PROVISIONAL);
 export function newMessage(conversationId: string, role: Message['role'], fields: Partial<Message>): ShownMessage {
   const id = `${PROVISIONAL}${role}-${++lastNumber}`;
   const created_at = new Date().toISOString();
-  const rest = { attachments: [], tool_calls: [], tool_call_id: '', content: '' };
+  const rest = { attachments: [], tool_calls: [], tool_call_id: '', content: '', unfinished: '' };
   return { id, conversation_id: conversationId, role, created_at, ...rest, ...fields };
 }
 
@@ -81,10 +82,13 @@ export function resumeSend({ conversationId, requestId, told }: RunningChatTurn)
 function showText(send: Send) {
   if (send.frame !== undefined) cancelAnimationFrame(send.frame);
   send.frame = undefined;
-  send.reply.content = withClosing(send.text, send.closing);
+  // A reply that begins with thoughts has said nothing yet, also while the tag before them arrives in pieces.
+  const isBeginning = send.reply._growing && '<think>'.startsWith(send.text.trim());
+  send.reply.content = isBeginning ? '' : withClosing(send.text, send.closing);
 }
 
-const withClosing = (text: string, closing: string) => [text, closing].filter(Boolean).join('\n\n');
+const withClosing = (text: string, closing: string) =>
+  [withoutThoughts(text), closing].filter((part) => part.trim()).join('\n\n');
 
 function clearText(send: Send) {
   send.text = '';
@@ -132,10 +136,13 @@ export function followEvent(send: Send, event: ChatStreamEvent) {
   else if (event.type === 'error') closeReply(send, errorText(event.error));
 }
 
-/** A stored message in the user's words. */
+/** A stored message as the user reads it. */
 export function toShown(message: Message): ShownMessage {
-  const isError = message.role === 'assistant' && message.content.startsWith('[Error]');
-  return isError ? { ...message, content: errorText(message.content.slice(ERROR.length)) } : message;
+  const { role, content, unfinished } = message;
+  if (role !== 'assistant') return message;
+  const isError = content.startsWith('[Error]');
+  const closing = isError ? errorText(content.slice(ERROR.length)) : withoutThoughts(content);
+  return { ...message, content: withClosing(unfinished, closing) };
 }
 
 /** The stored message of the user that began this send; none while it is not stored. */
@@ -150,8 +157,7 @@ export function findReply(messages: Message[], send: Send): ShownMessage | undef
   const { replyId, reply, text, logs, closing } = send;
   const stored = messages.findLast(({ id }) => id === replyId);
   if (!stored) return undefined;
-  const shown = toShown(stored);
-  const content = closing ? withClosing(text, shown.content) : shown.content || text;
+  const shown = toShown(closing ? { ...stored, unfinished: text } : stored); // a stop holds back what still arrives
   const steps = logs.length ? { _toolLogs: logs, _collapsed: true } : {};
-  return shallowReactive({ ...shown, content, ...steps, _key: reply.id });
+  return shallowReactive({ ...shown, ...steps, _key: reply.id });
 }

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { withoutThoughts } from './thoughts';
+
+test.each([
+  { why: 'thoughts', reply: '\n<think>用户让我</think>\n\n好', said: '好' },
+  { why: 'thoughts in two parts', reply: '<think>一</think>\n<THINK>二</THINK>好', said: '好' },
+  { why: 'thoughts without their first tag', reply: '用户让我\n</think>\n\n好', said: '好' },
+  { why: 'thoughts that never end', reply: '<think>用户让我', said: '' },
+  {
+    why: 'tags behind thoughts',
+    reply: '<think>想</think>用 <think>想</think> 包住。',
+    said: '用 <think>想</think> 包住。',
+  },
+  { why: 'an example', reply: '像这样：<think>想</think>答', said: '像这样：<think>想</think>答' },
+  { why: 'a tag that is named', reply: '在 </think> 之后写答案', said: '在 </think> 之后写答案' },
+  { why: 'a tag in code', reply: '```py\nre.sub(".*</think>", "")\n```', said: '```py\nre.sub(".*</think>", "")\n```' },
+  { why: 'no tag', reply: '  3 < 5\n', said: '  3 < 5\n' },
+])('of a reply with $why, what was said is left', ({ reply, said }) => {
+  expect(withoutThoughts(reply)).toBe(said);
+});
