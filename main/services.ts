@@ -14,6 +14,7 @@ import { emptyInlineResults } from './image/inlineResults';
 import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
+import { followUnfinishedVideos } from './video/unfinished';
 
 export { backUpWhenDue } from './backup/startup';
 export { trustSystemCertificates } from './core/certificates';
@@ -51,4 +52,5 @@ export async function stopServices() {
 
 provideSeeders(runSeeders);
 connectVideoSaves();
+followUnfinishedVideos();
 connectTurns();
