@@ -15,6 +15,7 @@ import { emptyInlineResults } from './image/inlineResults';
 import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
+import { followUnfinishedVideos } from './video/unfinished';
 
 export { backUpWhenDue } from './backup/autoBackup';
 export { trustSystemCertificates } from './core/certificates';
@@ -52,4 +53,5 @@ export async function stopServices() {
 
 provideSeeders(runSeeders);
 connectVideoSaves();
+followUnfinishedVideos();
 connectTurns();

@@ -132,7 +132,7 @@ test('a prompt skill is written by hand, or found in a market and installed', as
   await card('travel-plan').waitFor();
 });
 
-test('a persona is filled from a preset and rewritten by a model; a late answer finds its form gone', async () => {
+test('a persona is filled from a preset and rewritten by a model; a late answer changes no other form, and nothing typed since', async () => {
   await openAddress(page, '#/personas');
   await button('新建人格').click();
   await button('选择预设').click();
@@ -176,4 +176,15 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await page.evaluate(() => (window as unknown as { answer(reply: string): void }).answer('来晚了'));
   await optimizer.getByRole('button', { name: '开始优化' }).waitFor();
   expect(await field('系统提示词').inputValue()).toBe('改好的提示词');
+
+  await optimizer.getByRole('button', { name: '开始优化' }).click();
+  await page.mouse.click(5, 5);
+  await optimizer.waitFor({ state: 'detached' });
+  await field('系统提示词').click();
+  const editor = page.getByRole('dialog', { name: '编辑系统提示词' });
+  await editor.getByRole('textbox').fill('我自己写的');
+  await editor.getByRole('textbox').press('Control+Enter');
+  await page.evaluate(() => (window as unknown as { answer(reply: string): void }).answer('来晚了'));
+  await page.getByText('AI 返回的结果未采用').waitFor();
+  expect(await field('系统提示词').inputValue()).toBe('我自己写的');
 });

@@ -35,8 +35,8 @@ afterAll(() => session.stop());
 test('chosen and dropped pictures are cut out one after the other, also when the page is left', async () => {
   await session.cloud.control('POST /rules', {
     match: { path: '/files/*' },
-    times: 1,
-    then: { pass: true, delay_ms: 1500 },
+    times: 2,
+    then: { pass: true, delay_ms: 2500 },
   });
   await openPage();
   await page.getByText('按 0.5000 积分 / 张计费').waitFor();
@@ -52,6 +52,8 @@ test('chosen and dropped pictures are cut out one after the other, also when the
   await openAddress(page, '/gallery');
   await preview().waitFor({ state: 'detached' });
   await openPage();
+  await button(/^处理中…（\d\/3）$/).waitFor();
+  await button('取消（已开始的会跑完）').waitFor();
   await expect
     .poll(() => rows().allInnerTexts(), PATIENT)
     .toEqual(

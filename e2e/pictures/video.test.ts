@@ -40,7 +40,7 @@ async function lastSubmission() {
 
 let madeId: string;
 
-test('a prompt is rewritten by a chat model, which is remembered; a blank answer leaves it', async () => {
+test('a prompt is rewritten by a chat model, which is remembered; a blank answer leaves it, and typing goes first', async () => {
   await prompt().fill('海边的猫');
   await running.cloud.control('POST /replies', [{ content: ' ' }, { content: ' 橘猫沿着海岸奔跑，镜头跟随\n' }]);
   await button('英文优化').click();
@@ -48,6 +48,17 @@ test('a prompt is rewritten by a chat model, which is remembered; a blank answer
   expect(await prompt().inputValue()).toBe('海边的猫');
   await button('中文优化').click();
   await expect.poll(() => prompt().inputValue()).toBe('橘猫沿着海岸奔跑，镜头跟随');
+
+  await running.cloud.control('POST /rules', {
+    match: { path: '/api/gateway/chat/*' },
+    times: 1,
+    then: { pass: true, delay_ms: 1000 },
+  });
+  await button('英文优化').click();
+  await page.getByText('正在优化视频提示词...').waitFor();
+  await prompt().fill('橘猫沿着海岸奔跑，忽然停下');
+  await page.getByText('AI 返回的结果未采用').waitFor();
+  expect(await prompt().inputValue()).toBe('橘猫沿着海岸奔跑，忽然停下');
   const remembered = () => page.evaluate(() => api.settings.invoke('get', 'aivideo_optimize_provider_id'));
   await expect.poll(remembered).toBe('cloud:default');
 });

@@ -14,6 +14,10 @@ export function registerWindow(window: AskingWindow): void {
   tellOpened();
 }
 
+export function hasOpenWindow(): boolean {
+  return [...windows].some((window) => !window.isClosed());
+}
+
 export function pushToAllWindows<Name extends keyof PushEvents>(event: Name, payload: PushEvents[Name]): void {
   for (const window of windows) {
     if (window.isClosed()) windows.delete(window);

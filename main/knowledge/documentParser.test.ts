@@ -177,15 +177,15 @@ test('pages that want only text read the failure in its place', async () => {
 
 test("under a workbook's name, exported text is read and other bytes are refused", async () => {
   const tables = ([name, score, person]: string[]) => [
-    `${name}\t${score}\n${person}\t98`,
-    `<meta charset="gb2312"><table><tr><td>${name}</td><td>${score}</td></tr><tr><td>${person}</td><td>98</td></tr></table>`,
+    `${name}\t${score}\n${person}\t2-3\t13:30:00`,
+    `<meta charset="gb2312"><table><tr><td>${name}</td><td>${score}</td></tr><tr><td>${person}</td><td>2-3</td><td>13:30:00</td></tr></table>`,
   ];
   const inGbk = tables(['\xd0\xd5\xc3\xfb', '\xb7\xd6\xca\xfd', '\xc0\xee\xc0\xd7']);
   for (const bytes of [
-    ...tables(['姓名', '分数', '李雷']).map((text) => Buffer.from(text)),
+    ...tables(['姓名', '分数', '李雷']).flatMap((text) => [Buffer.from(text), Buffer.from(`\uFEFF${text}`, 'utf16le')]),
     ...inGbk.map((text) => Buffer.from(text, 'latin1')),
   ]) {
-    expect((await parseDocumentFromBuffer(bytes, 'xls')).text).toContain('姓名,分数\n李雷,98');
+    expect((await parseDocumentFromBuffer(bytes, 'xls')).text).toMatch(/姓名,分数,?\n李雷,2-3,13:30:00$/);
   }
   const noise = Uint8Array.from({ length: 500 }, (_, index) => 77 + index * 131);
   expect(await parseDocumentFromBuffer(noise, 'xlsx')).toMatchObject({ ok: false, errorCode: 'PARSE_ERROR' });

@@ -1,6 +1,7 @@
 // Services take different numbers of texts at once, and texts of different lengths. What one takes shows only when it
-// refuses more, so requests are halved until they pass. This also finds the one text that is refused for its content.
+// refuses more, or doesn't finish in time, so requests are halved until they pass. This also finds the one text that is refused for its content.
 import { messageOf } from '#common/errors';
+import { isTimeLimit } from '#main/core/timeLimit';
 
 export interface Embedding {
   embedding: Float32Array;
@@ -83,25 +84,31 @@ async function sendOrHalve(texts: string[], call: Call): Promise<Outcome[]> {
     call.isServing = true;
     return embeddings;
   } catch (error) {
-    const { isAboutTexts, isAboutSize } = judge(error);
     const isList = texts.length > 1;
-    const isCertain = call.isServing || (isList && isAboutSize);
+    const complaint = complaintOf(error, isList);
+    const isCertain = call.isServing || complaint?.isCertain;
     call.isServing = false;
-    if (!isAboutTexts || !(isCertain || (await takesAnything(call)))) {
+    if (!complaint || !(isCertain || (await takesAnything(call)))) {
       call.failure = error as Error;
       return texts.map(() => error as Error);
     }
-    const isLong = isAboutSize && (texts[0] ?? '').length > SHORTEST_PIECE;
-    return isList || isLong ? halve(texts, call, isAboutSize) : [new TextRefusal(messageOf(error))];
+    const [text = ''] = texts;
+    if (isList) return halveList(texts, call, complaint.isAboutSize);
+    if (complaint.isAboutSize && text.length > SHORTEST_PIECE) return [await halveText(text, call)];
+    return [new TextRefusal(messageOf(error))];
   }
 }
 
-function judge(error: unknown) {
-  if (!(error instanceof EmbeddingRefusal)) return { isAboutTexts: false, isAboutSize: false };
+/** What a failure says of the texts that were sent; nothing where it is about something else. */
+function complaintOf(error: unknown, isList: boolean): { isAboutSize: boolean; isCertain: boolean } | undefined {
+  // A slow service may finish a part in time, and one that hangs no text at all.
+  if (isTimeLimit(error)) return isList ? { isAboutSize: true, isCertain: false } : undefined;
+  if (!(error instanceof EmbeddingRefusal)) return undefined;
   const { status, message } = error;
   const isAboutSize = status === 413 || SPEAKS_OF_SIZE.test(message);
   const isOfServer = status === 500 && (isAboutSize || SPEAKS_OF_CONTENT.test(message));
-  return { isAboutTexts: [400, 413, 422].includes(status) || isOfServer, isAboutSize };
+  if (!isOfServer && ![400, 413, 422].includes(status)) return undefined;
+  return { isAboutSize, isCertain: isList && isAboutSize };
 }
 
 /** Some services refuse a wrong key or an unpaid bill as they do a bad text. */
@@ -110,24 +117,28 @@ async function takesAnything(call: Call): Promise<boolean> {
   return call.isServing;
 }
 
-/** Remembers the size that passed, where the refusal was about that. */
-async function halve(texts: string[], call: Call, isAboutSize: boolean): Promise<Outcome[]> {
+/** Remembers the number that passed, where it was the number that mattered and not the length of one text. */
+async function halveList(texts: string[], call: Call, isAboutSize: boolean): Promise<Outcome[]> {
   const { sizes } = call;
   const { characters } = sizes;
-  const [text = ''] = texts;
-  const isOne = texts.length === 1;
-  const half = Math.ceil((isOne ? text : texts).length / 2);
-  const parts = isOne ? [[text.slice(0, half)], [text.slice(half)]] : [texts.slice(0, half), texts.slice(half)];
-  const outcomes: Outcome[] = [];
-  for (const part of parts) {
-    outcomes.push(...(await embedSized(part, call)));
-    if (isOne && outcomes[0] instanceof Error) break; // without this piece the text gets no vector
-  }
-  if (isAboutSize && !outcomes.some((outcome) => outcome instanceof Error)) {
-    if (isOne) sizes.characters = Math.min(sizes.characters, half);
-    else if (sizes.characters === characters) sizes.texts = Math.min(sizes.texts, half); // else one was too long
-  }
-  return isOne ? [average(outcomes)] : outcomes;
+  const half = Math.ceil(texts.length / 2);
+  const outcomes = await embedSized(texts.slice(0, half), call);
+  outcomes.push(...(await embedSized(texts.slice(half), call)));
+  const isNumber = isAboutSize && sizes.characters === characters;
+  if (isNumber && !outcomes.some((outcome) => outcome instanceof Error)) sizes.texts = Math.min(sizes.texts, half);
+  return outcomes;
+}
+
+/** Remembers the length that passed. */
+async function halveText(text: string, call: Call): Promise<Outcome> {
+  const { sizes } = call;
+  const half = Math.ceil(text.length / 2);
+  const pieces = await embedSized([text.slice(0, half)], call);
+  if (pieces[0] instanceof Error) return pieces[0]; // without this piece the text gets no vector
+  pieces.push(...(await embedSized([text.slice(half)], call)));
+  const outcome = average(pieces);
+  if (!(outcome instanceof Error)) sizes.characters = Math.min(sizes.characters, half);
+  return outcome;
 }
 
 function halveUntil(text: string, limit: number): string[] {

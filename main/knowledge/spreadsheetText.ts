@@ -3,15 +3,16 @@ import * as xlsx from '@e965/xlsx';
 import { decodeText } from '#common/textEncoding';
 import { showNumber } from './shownNumber';
 
-/** An archive, a compound file, the oldest workbooks, or text in UTF-16 */
-const WORKBOOK_START = /^(?:504b|d0cf11e0|090[0248]|fffe)/;
-const TEXT_TEST_BYTES = 8192;
+/** An archive, a compound file, or the oldest workbooks */
+const WORKBOOK_START = /^(?:504b|d0cf11e0|090[0248])/;
+const TEXT_TEST_LENGTH = 8192;
 
 /** Many programs export text or HTML under a workbook's name. The library would take any bytes for that, as Latin-1. */
 function exportedText(bytes: Buffer): string {
-  const isControl = (byte: number) => byte < 9 || (byte > 13 && byte < 26);
-  if (bytes.subarray(0, TEXT_TEST_BYTES).some(isControl)) throw new Error('不是有效的表格文件');
-  return decodeText(bytes);
+  const text = decodeText(bytes);
+  const isControl = (character: string) => character < '\t' || (character > '\r' && character < '\x1a');
+  if ([...text.slice(0, TEXT_TEST_LENGTH)].some(isControl)) throw new Error('不是有效的表格文件');
+  return text;
 }
 
 export function extractSpreadsheet(bytes: Buffer): string {

@@ -2,7 +2,7 @@
 import { numberOf } from '#common/loose';
 import { firstWebAddress, isWebAddress } from '#common/paths';
 import type { ReportedVideoTask, VideoGeneration, VideoTaskSyncInput } from '#common/records/videoGeneration';
-import { expiryOf, preferredAddress } from './downloadState';
+import { expiryOf, MAX_ATTEMPTS, preferredAddress } from './downloadState';
 import { normalizeReferenceAssets, normalizeReferenceUrls } from './references';
 
 /** A text counts when it is not empty. */
@@ -91,6 +91,8 @@ function mergeDownload(stored: VideoGeneration, merged: VideoGeneration): Partia
     change.remote_expires_at = expiryOf(merged.completed_at);
   }
   if (stored.local_exists) return { ...change, download_status: 'downloaded' };
-  if (!before || place === before) return change;
+  if (!before || preferredAddress(merged) === preferredAddress(stored)) return change;
+  // An expired signature may be why the saves have failed: a new one gives the next pass one more attempt.
+  if (place === before) return { ...change, download_attempts: Math.min(stored.download_attempts, MAX_ATTEMPTS - 1) };
   return { ...change, download_status: 'pending', download_error: '', download_attempts: 0 };
 }

@@ -47,12 +47,12 @@ describe('a reported task', () => {
     expect(window.pushed.at(-1)).toEqual({ event: 'videoGen:updated', payload: record });
   });
 
-  test('keeps its expiry and failures while its address stays, and starts anew with another', () => {
+  test('keeps its expiry and failures while its place stays, and starts anew with another', () => {
     const first = sync(finishedTask('a', 'https://cloud/1.mp4?signature=1'));
     expect(first?.completed_at).toBe(new Date().toISOString());
     const tomorrow = new Date();
     tomorrow.setDate(tomorrow.getDate() + 1);
-    const failures = { download_status: 'failed', download_error: '断开', download_attempts: 5 } as const;
+    const failures = { download_status: 'failed', download_error: '断开', download_attempts: 3 } as const;
     updateDownload('a', failures);
 
     const completed_at = hoursAgo(3);

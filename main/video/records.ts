@@ -135,6 +135,17 @@ export function selectUnfinishedIds(): string[] {
     .all(JSON.stringify(UNFINISHED_STATES));
 }
 
+/** Finished videos that the cloud still has, though none of their saves has succeeded yet. */
+export function selectFailedSaveIds(): string[] {
+  return getDatabase()
+    .prepare<[string], string>(
+      `SELECT id FROM video_generations
+       WHERE status = 'completed' AND is_deleted = 0 AND download_status = 'failed' AND remote_expires_at > ?`,
+    )
+    .pluck()
+    .all(new Date().toISOString());
+}
+
 export function selectOfCanvasNode(projectId: string, nodeId: string): VideoGeneration[] {
   return select('canvas_project_id = :projectId AND canvas_node_id = :nodeId AND is_deleted = 0', {
     projectId,

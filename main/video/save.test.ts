@@ -29,7 +29,7 @@ const held: ServerResponse[] = [];
 const server = await startServer(({ url = '' }, response) => {
   asked.push(url);
   const type = new URL(url, 'http://cloud').searchParams.get('type');
-  if (url === '/gone') return void response.writeHead(404).end('no such video');
+  if (url.startsWith('/gone')) return void response.writeHead(404).end('no such video');
   if (url === '/empty') return void response.end();
   if (url === '/short') return void response.write('vid', () => response.end());
   if (url === '/part') return void response.writeHead(206, { 'Content-Length': 5 }).end('video');
@@ -164,6 +164,18 @@ describe('saving without a click', () => {
     for (let pass = 0; pass < 6; pass += 1) await videos.runPendingDownloads(9);
     expect(asked.filter((path) => path === '/gone')).toHaveLength(5);
     expect((await videos.save('broken')).item?.download_attempts).toBe(6);
+  });
+
+  test('tries once more in each pass when the cloud has signed the address anew', async () => {
+    const report = (signature: number) =>
+      videos.syncTask({ task: finishedTask('a', `${server.url}/gone?signature=${signature}`) });
+    store('a', '/gone?signature=0');
+    for (let pass = 0; pass < 6; pass += 1) await videos.runPendingDownloads();
+    report(0);
+    expect(await videos.runPendingDownloads()).toMatchObject({ attempted: 0 });
+    for (const signature of [1, 2]) expect(report(signature)?.download_status).toBe('failed');
+    for (let pass = 0; pass < 2; pass += 1) await videos.runPendingDownloads();
+    expect(asked).toEqual([...Array(5).fill('/gone?signature=0'), '/gone?signature=2']);
   });
 
   test('goes on however long the storage cannot be reached, and takes other videos in between', async () => {

@@ -1,4 +1,4 @@
-// The pages ask the cloud about its tasks and report each one here; a finished one is then saved without them.
+// Whoever asks the cloud about a task, mostly a page, reports it here; a finished one is then saved without being asked.
 import type { VideoGeneration, VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { getDatabase } from '#main/core/store/database';
 import { pushToAllWindows } from '#main/core/windows';

@@ -9,7 +9,8 @@ import { getDatabase } from '#main/core/store/database';
 import { forgetVectors } from '../search/vectorMemory';
 import { embeddingToBuffer } from '../search/vectors';
 
-const REMOVED_AT_ONCE = 300;
+const REMOVED_AT_ONCE = 150;
+const READ_AT_ONCE = 2000;
 const LISTED = '(SELECT value FROM json_each(?))';
 
 export interface ChunkInput {
@@ -77,16 +78,23 @@ export function removeVectors(documentId: string): void {
 /** Row ids are given out again, so those that one removal has found must not be freed by another. */
 const inLine = oneAtATime();
 
-/** Removes the chunks of documents that are not "ready", a few hundred at a time while others are served. */
-export function removeChunks(documentIds: string[]): Promise<void> {
+/** Removes the chunks of documents that are not "ready", a piece at a time while others are served. */
+export function removeChunks(documentIds: string[], findRows = () => findTextRows(documentIds)): Promise<void> {
   return inLine(async () => {
     const owners = await writeBehindGate(() => withChunks(documentIds));
     if (!owners.length) return; // looking for full-text rows reads their whole table
-    const textRows = await writeBehindGate(() => findTextRows(owners));
+    const found = await findRows();
+    const textRows = owners.flatMap((id) => found.get(id) ?? []);
     for await (const batch of inBatches(textRows, REMOVED_AT_ONCE)) await writeBehindGate(() => removeRows(batch));
     while (await writeBehindGate(() => removeChunksWithoutText(owners))) await setImmediate();
     forgetVectors(owners);
   });
+}
+
+/** For a run, which removes what its documents had one after the other: the full-text table is read once for all. */
+export function createRemover(documentIds: string[]): (documentId: string) => Promise<void> {
+  let found: ReturnType<typeof findTextRows> | undefined;
+  return (id) => removeChunks([id], () => (found ??= findTextRows(documentIds)));
 }
 
 function withChunks(documentIds: string[]): string[] {
@@ -100,11 +108,30 @@ function withChunks(documentIds: string[]): string[] {
 
 type TextRow = [rowId: number, chunkId: string];
 
-function findTextRows(documentIds: string[]): TextRow[] {
+/** By document, which the full-text table has no index for. */
+async function findTextRows(documentIds: string[]): Promise<Map<string, TextRow[]>> {
+  const found = new Map(documentIds.map((id): [string, TextRow[]] => [id, []]));
+  let last = 0;
+  for (;;) {
+    const rows = await writeBehindGate(() => readTextRows(last));
+    if (!rows.length) return found;
+    for (const [rowId, chunkId, documentId] of rows) {
+      found.get(documentId)?.push([rowId, chunkId]);
+      last = rowId;
+    }
+    await setImmediate();
+  }
+}
+
+function readTextRows(after: number) {
   return getDatabase()
-    .prepare<[string], TextRow>(`SELECT rowid, chunk_id FROM vector_chunks_fts WHERE knowledge_base_id IN ${LISTED}`)
+    .prepare<[number, number], [...TextRow, documentId: string]>(
+      // Every number is bound as a fraction, with which the table would be read from its beginning.
+      `SELECT rowid, chunk_id, knowledge_base_id FROM vector_chunks_fts
+       WHERE rowid > CAST(? AS INTEGER) ORDER BY rowid LIMIT ?`,
+    )
     .raw()
-    .all(JSON.stringify(documentIds));
+    .all(after, READ_AT_ONCE);
 }
 
 /** A backup may be restored between two steps of a removal, and what is "ready" in it must stay whole. */

@@ -31,16 +31,17 @@ const MISSING = '知识文档不存在';
 interface Order {
   window: AskingWindow;
   patience: Patience;
+  /** Removes the chunks that a document of this run had before it. */
+  removeOld(id: string): Promise<void>;
   /** Vectors that would do are made again too. */
   isAnew?: boolean;
 }
 
-interface DocumentRun {
+interface DocumentRun extends Pick<Order, 'patience' | 'removeOld'> {
   document: KnowledgeBase;
   file?: Stats;
   config: EmbeddingConfig;
   progress: Progress;
-  patience: Patience;
   /** The chunks whose text is stored already; without them the file is read. */
   stored?: ChunkInput[];
   /** The document stays as it is, also for searches, until there is something better. */
@@ -68,7 +69,7 @@ export async function runDocument(id: string, order: Order): Promise<DocumentVec
 }
 
 /** Whatever fails here leaves the document what it has. */
-function begin(id: string, file: Stats | undefined, { window, patience, isAnew = false }: Order): DocumentRun {
+function begin(id: string, file: Stats | undefined, { window, isAnew = false, ...means }: Order): DocumentRun {
   const progress = progressOf(window, id);
   const document = getWatchedDocument(id);
   if (!document || isLeaving(id)) throw new Error(MISSING);
@@ -80,7 +81,7 @@ function begin(id: string, file: Stats | undefined, { window, patience, isAnew =
     progress.unavailable(error);
     throw error;
   }
-  const run = { document, file, config, progress, patience, isKept: true };
+  const run = { ...means, document, file, config, progress, isKept: true };
   const { total, embedded } = getChunkCountByKnowledgeBaseId(id);
   const isWhole = total > 0 && total === document.chunk_count;
   // The stored text will do where only vectors are missing, and has to where the file is away.
@@ -130,13 +131,13 @@ function end(run: DocumentRun, status: DocumentStatus, chunkCount: number): Prom
 async function replaceOld(run: DocumentRun): Promise<void> {
   if (!run.isKept || run.stored) return;
   await whileRunning(run, () => startOver(run));
-  await removeChunks([run.document.id]);
+  await run.removeOld(run.document.id);
 }
 
 /** Ends the run of a document that gives no chunks. */
 async function readDocument(run: DocumentRun): Promise<TextChunk[]> {
   const { id, file_path, name } = run.document;
-  if (!run.isKept) await removeChunks([id]);
+  if (!run.isKept) await run.removeOld(id);
   const { chunks, error, errorCode } = await chunkFile(file_path);
   if (chunks?.length) return chunks;
   const isScan = errorCode === 'NO_EXTRACTABLE_TEXT';

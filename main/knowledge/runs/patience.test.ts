@@ -15,7 +15,7 @@ test.each([
   { why: 'a busy service', failure: refusal(429), waits: [2000, 5000, 10_000, 20_000, 30_000] },
   { why: 'one that says how long', failure: refusal(503, 60_000), waits: Array(5).fill(60_000) },
   { why: 'one that asks for more than a minute', failure: refusal(429, 60_001), waits: [] },
-  { why: 'a lost connection', failure: lost, waits: [1000, 5000] },
+  { why: 'a lost connection', failure: lost, waits: [1000, 5000, 10_000, 20_000] },
   { why: 'a late answer', failure: new DOMException('', 'TimeoutError'), waits: [] },
   { why: 'a refusal', failure: refusal(400), waits: [] },
 ])('$why is waited for $waits ms', async ({ failure, waits }) => {
@@ -37,6 +37,6 @@ test('after waiting in vain every request is sent once, until one succeeds', asy
     expect(await patience(request).catch((error) => error)).toBe(last);
     return pausesMs.length;
   };
-  expect([await waitsOf(lost), await waitsOf(refusal(429)), await waitsOf('vectors')]).toEqual([2, 0, 0]);
-  expect([await waitsOf(lost, refusal(503), 'vectors'), await waitsOf(lost)]).toEqual([2, 2]);
+  expect([await waitsOf(lost), await waitsOf(refusal(429)), await waitsOf('vectors')]).toEqual([4, 0, 0]);
+  expect([await waitsOf(lost, refusal(503), 'vectors'), await waitsOf(lost)]).toEqual([2, 4]);
 });

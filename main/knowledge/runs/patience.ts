@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isUnanswered } from '#main/core/http';
 import { EmbeddingRefusal } from '../fittingTexts';
 
-const LOST_PAUSES_MS = [1000, 5000];
+const LOST_PAUSES_MS = [1000, 5000, 10_000, 20_000];
 const BUSY_PAUSES_MS = [2000, 5000, 10_000, 20_000, 30_000];
 const LONGEST_PAUSE_MS = 60_000;
 const BUSY_STATUSES = [429, 502, 503, 504];

@@ -7,7 +7,7 @@ import { loginSignal } from '#main/cloud/cloudLogin';
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
 import { type EmbeddingConfig, EmbeddingUnavailableError, embedBatch, getEmbeddingConfig } from '../embedding';
-import { removeVectors } from '../library/chunks';
+import { createRemover, removeVectors } from '../library/chunks';
 import { getKnowledgeBase, listDocumentIds, type Scope } from '../library/documents';
 import { FILES_AT_ONCE, statsOf } from '../library/folders';
 import { resetDocuments } from '../library/removal';
@@ -34,7 +34,7 @@ function queueRun<Result>(window: AskingWindow, work: (run: Run) => Promise<Resu
 }
 
 export function vectorizeDocument(window: AskingWindow, id: string): Promise<DocumentVectorizeResult> {
-  return queueRun(window, (run) => runDocument(id, run));
+  return queueRun(window, (run) => runDocument(id, { ...run, removeOld: createRemover([id]) }));
 }
 
 export const vectorizeCategory = (window: AskingWindow, categoryId: string) => runWaiting(window, { categoryId });
@@ -99,10 +99,11 @@ async function splitByFile(ids: string[]): Promise<{ present: string[]; absent: 
 
 async function runEach(ids: string[], run: Run & { isAnew?: boolean }, stopsWithoutService = false) {
   const result: VectorizeRunResult = { processed: 0, failed: 0 };
+  const removeOld = createRemover(ids);
   for (const id of ids) {
     if (run.login.aborted) break;
     try {
-      await runDocument(id, run);
+      await runDocument(id, { ...run, removeOld });
       result.processed++;
     } catch (error) {
       result.failed++;

@@ -2,7 +2,7 @@ import { refAutoReset } from '@vueuse/core';
 import { computed, type Ref, reactive, ref } from 'vue';
 import { messageOf } from '#common/errors';
 import { translateError } from '#shell/errorMessages';
-import { instructModel } from '#shell/models/instructModel';
+import { ANSWER_UNUSED, instructModel } from '#shell/models/instructModel';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import type { ModelChoices } from '../stores/modelChoices';
 
@@ -39,12 +39,14 @@ export function usePromptOptimizer(form: ModelChoices, prompt: Ref<string>) {
   async function optimize(language: 'cn' | 'en') {
     if (!isOffered.value || optimizing.value) return;
     const { optimizeProviderId, optimizeModelId } = form;
+    const asked = prompt.value;
     optimizing.value = true;
     error.value = '';
     try {
       const instruction = language === 'cn' ? OPTIMIZE_CN_PROMPT : OPTIMIZE_EN_PROMPT;
-      const reply = await instructModel(optimizeProviderId, optimizeModelId, instruction, prompt.value);
-      if (reply) prompt.value = reply;
+      const reply = await instructModel(optimizeProviderId, optimizeModelId, instruction, asked);
+      if (prompt.value !== asked) error.value = ANSWER_UNUSED;
+      else if (reply) prompt.value = reply;
       await recordUsage('chat', optimizeProviderId, optimizeModelId);
     } catch (failure) {
       error.value = translateError(messageOf(failure));

@@ -12,8 +12,8 @@ export interface PendingImage {
 }
 
 /** The pictures that wait for a run, each path once, and the line that says which were left out. */
-export function usePendingImages() {
-  const pendingFiles = shallowRef<PendingImage[]>([]);
+export function usePendingImages(initial: PendingImage[] = []) {
+  const pendingFiles = shallowRef(initial);
   const overflowMessage = ref('');
   const { start: clearMessageLater } = useTimeoutFn(() => (overflowMessage.value = ''), MESSAGE_MS, {
     immediate: false,

@@ -6,9 +6,11 @@ import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { json, openTestPage } from '#shell/testing';
 import { useMattingStore } from '../mattingStore';
 import { type Queue, useQueue } from './queue';
+import { useMattingRun } from './run';
 
 let calls: { input: MattingSegmentInput; resolve(result: object): void; reject(error: Error): void }[];
 let queue: Queue;
+let run: ReturnType<typeof useMattingRun>;
 let store: ReturnType<typeof useMattingStore>;
 const refreshBalances = vi.fn(async () => {});
 
@@ -24,6 +26,7 @@ beforeEach(() => {
   setActivePinia(createPinia());
   useCloudAuthStore().refreshBalancesThrottled = refreshBalances.mockClear();
   store = useMattingStore();
+  run = useMattingRun();
   queue = useQueue();
 });
 afterEach(() => vi.useRealTimers());
@@ -85,8 +88,8 @@ test('pictures run one at a time past any failure; a cancel drops the rest, and 
   await finishPicture({ status: 'failed', error: '不是图片' });
   queue.addPending(['/new']);
   void queue.retry('/a');
-  queue.cancelRun();
-  expect([queue.runProgress, queue.runImages.length, calls.length]).toEqual([3, 5, 3]);
+  run.cancel();
+  expect([run.progress, run.images.length, calls.length]).toEqual([3, 5, 3]);
   await finishPicture();
 
   expect([queue.isRunning, calls.length, pending()]).toEqual([false, 3, ['new', 'a']]);
@@ -96,6 +99,20 @@ test('pictures run one at a time past any failure; a cancel drops the rest, and 
     { id: calls[0]?.input.clientId, status: 'failed', error: 'localPath 不存在' },
   ]);
   expect(refreshBalances).toHaveBeenCalled();
+});
+
+test('a page that is opened again finds the run that goes on, and can cancel it; what was only chosen is dropped', async () => {
+  queue.addPending(['/a', '/b', '/c']);
+  void queue.runQueue();
+  queue.addPending(['/chosen']);
+  await finishPicture();
+
+  queue = useQueue();
+  expect([queue.isRunning, run.progress, pending()]).toEqual([true, 2, ['a', 'b', 'c']]);
+  queue.addPending(['/new']);
+  run.cancel();
+  await finishPicture();
+  expect([queue.isRunning, calls.length, pending()]).toEqual([false, 2, ['new']]);
 });
 
 test('a run ends with its login, and the next account sees no price of the first', async () => {

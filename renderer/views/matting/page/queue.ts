@@ -1,11 +1,11 @@
-import { computed, reactive, ref, shallowRef } from 'vue';
+import { computed, reactive, watch } from 'vue';
 import type { MattingCloudQuota } from '#common/cloud/gateway';
 import { numberOf } from '#common/loose';
-import { currentLogin } from '#shell/cloud/token';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
 import { useLowBalance } from '#shell/widgets/lowBalance';
 import { useMattingStore } from '../mattingStore';
-import { type PendingImage, usePendingImages } from './pendingImages';
+import { usePendingImages } from './pendingImages';
+import { useMattingRun } from './run';
 
 /** Only what the cloud says outright holds a run back; a flag that it leaves out does not. */
 function refusalOf(quota: MattingCloudQuota): string {
@@ -17,21 +17,16 @@ function refusalOf(quota: MattingCloudQuota): string {
 
 export type Queue = ReturnType<typeof useQueue>;
 
-/** The pending pictures and their run, one after the other. A run goes on to its end when the page is left. */
+/** The pictures that are chosen on the page, and those of the run that it finds going on. */
 export function useQueue() {
   const store = useMattingStore();
   const account = useCloudAuthStore();
-  const pending = usePendingImages();
+  const run = useMattingRun();
+  const pending = usePendingImages(run.images);
   const { pendingFiles, addPending, removePending } = pending;
-
-  /** What the run took when it began; empty between runs */
-  const runImages = shallowRef<PendingImage[]>([]);
-  /** The picture at hand, from 1 */
-  const runProgress = ref(0);
-  const isCancelled = ref(false);
   const { lowBalance, ensureBalance } = useLowBalance();
 
-  const isRunning = computed(() => runImages.value.length > 0);
+  const isRunning = computed(() => run.images.length > 0);
   const isCloud = computed(() => store.destination.source === 'cloud');
   /** Price and limits play no part for an own account. */
   const quota = computed(() => (isCloud.value ? store.cloudQuota : null));
@@ -43,56 +38,36 @@ export function useQueue() {
     return quota.value ? refusalOf(quota.value) : '';
   });
 
-  async function cutOut({ path }: PendingImage) {
-    try {
-      await store.segment({ localPath: path, ...store.destination, addToGallery: true });
-    } catch (error) {
-      console.error('[Matting] task failed:', path, error); // its row says so, and the others run on
-    }
-  }
+  watch(
+    () => run.images,
+    (_images, done) => removePending(done),
+  );
 
   async function runQueue() {
     if (runDisabledReason.value) return;
     const available = numberOf(quota.value?.current_credit_balance ?? account.availableBalance('credit'));
     if (!ensureBalance(available, estimate.value)) return;
-    isCancelled.value = false;
-    runImages.value = pendingFiles.value;
-    const login = currentLogin();
-    for (const [index, image] of runImages.value.entries()) {
-      if (isCancelled.value || login !== currentLogin()) break;
-      runProgress.value = index + 1;
-      await cutOut(image);
-    }
-    removePending(runImages.value);
-    runImages.value = [];
+    await run.start(pendingFiles.value);
     if (!isCloud.value) return;
     void store.fetchCloudQuota();
     account.refreshBalancesThrottled().catch(() => {}); // the next refresh brings them
   }
 
-  function cancelRun() {
-    isCancelled.value = true;
-  }
-
   /** During a run the picture waits for the next one, also when this run has just cut it out. */
   function retry(sourcePath: string) {
-    removePending(runImages.value.slice(0, runProgress.value - 1).filter(({ path }) => path === sourcePath));
+    removePending(run.images.slice(0, run.progress - 1).filter(({ path }) => path === sourcePath));
     addPending([sourcePath]);
     return runQueue();
   }
 
   return reactive({
     ...pending,
-    runImages,
-    runProgress,
     isRunning,
-    isCancelled,
     lowBalance,
     quota,
     estimate,
     runDisabledReason,
     runQueue,
-    cancelRun,
     retry,
   });
 }

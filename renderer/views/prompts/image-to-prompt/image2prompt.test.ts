@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { nextTick } from 'vue';
 import type { ModelMessage } from '#common/chat';
 import { clearCloudAuth } from '#shell/cloud/token';
+import { ANSWER_UNUSED } from '#shell/models/instructModel';
 import { getSystemPrompt } from '#shell/pictures/imageToPrompt';
 import { json, openTestPage } from '#shell/testing';
 import { useImage2PromptStore } from './image2prompt';
@@ -45,6 +46,18 @@ test('a batch that outlives its page pays for no picture twice, and a failure co
 
   void store.runAll();
   expect(asked()).toBe('abcdb');
+});
+
+test('a new answer replaces the old one, but not what was typed while the model worked', async () => {
+  store.changeTask('a', { status: 'done', result: '甲' });
+  for (const typed of ['', '改过的']) {
+    const [task] = store.tasks;
+    const run = task && store.runOne(task);
+    if (typed) store.changeTask('a', { result: typed });
+    calls.at(-1)?.resolve('乙');
+    await run;
+    expect(store.tasks[0]).toMatchObject({ status: 'done', result: typed || '乙', error: typed && ANSWER_UNUSED });
+  }
 });
 
 test('a batch ends with its login, and the pictures that it has not begun wait', async () => {

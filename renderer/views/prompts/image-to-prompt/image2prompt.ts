@@ -5,6 +5,7 @@ import { severalAtATime } from '#common/queues';
 import { currentLogin } from '#shell/cloud/token';
 import { showToast } from '#shell/controls/overlays/toast';
 import { translateError } from '#shell/errorMessages';
+import { ANSWER_UNUSED } from '#shell/models/instructModel';
 import { readPicture } from '#shell/pictures/images';
 import { getSystemPrompt, getUserPrompt, isPresetText } from '#shell/pictures/imageToPrompt';
 import { reducePicture } from '#shell/pictures/pictureWorker';
@@ -81,13 +82,14 @@ export const useImage2PromptStore = defineStore('image2prompt', () => {
     tasks.value = tasks.value.map((task) => (task.id === id ? { ...task, ...change } : task));
   }
 
-  async function runOne({ id, image }: Image2PromptTask) {
+  async function runOne({ id, image, result: before }: Image2PromptTask) {
     if (!hasModel.value) return showToast('请先选择视觉模型', { kind: 'warning' });
     changeTask(id, { status: 'running', error: '' });
     try {
       const instruction = systemPrompt.value.trim() || presetText.value;
       const result = await askAboutPicture(vision, { instruction, text: getUserPrompt(outputLang.value), image });
-      changeTask(id, { status: 'done', result });
+      const wasEdited = tasks.value.some((task) => task.id === id && task.result !== before);
+      changeTask(id, { status: 'done', ...(wasEdited ? { error: ANSWER_UNUSED } : { result }) });
     } catch (error) {
       changeTask(id, { status: 'error', error: translateError(messageOf(error, '反推失败')) });
     }

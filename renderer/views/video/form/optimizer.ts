@@ -4,7 +4,7 @@ import { computed, type Ref, reactive, ref, shallowRef, watch } from 'vue';
 import { messageOf } from '#common/errors';
 import { translateError } from '#shell/errorMessages';
 import { type ChosenModel, loadModelChoices, storedModel, storeModel } from '#shell/models/chosenModel';
-import { instructModel } from '#shell/models/instructModel';
+import { ANSWER_UNUSED, instructModel } from '#shell/models/instructModel';
 import { groupModelsOf } from '#shell/models/modelGroups';
 import { recordUsage } from '#shell/models/modelUsageHints';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
@@ -54,14 +54,16 @@ export function usePromptOptimizer(prompt: Ref<string>) {
 
   async function optimize(language: 'cn' | 'en') {
     const used = choice.value;
+    const asked = prompt.value;
     if (!used || !canRun.value) return;
     isRunning.value = true;
     error.value = '';
     try {
       const instruction = language === 'cn' ? OPTIMIZE_VIDEO_CN_PROMPT : OPTIMIZE_VIDEO_EN_PROMPT;
-      const answer = await instructModel(used.providerId, used.modelId, instruction, prompt.value);
+      const answer = await instructModel(used.providerId, used.modelId, instruction, asked);
       if (!answer.trim()) throw new Error('AI 返回了空结果');
-      prompt.value = answer.trim();
+      if (prompt.value === asked) prompt.value = answer.trim();
+      else error.value = ANSWER_UNUSED;
       storeModel(SETTING, used);
       await recordUsage('chat', used.providerId, used.modelId);
     } catch (failure) {
