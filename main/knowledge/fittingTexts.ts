@@ -1,5 +1,6 @@
 // Services take different numbers of texts at once, and texts of different lengths. What one takes shows only when it
-// refuses more, or doesn't finish in time, so requests are halved until they pass. This also finds the one text that is refused for its content.
+// refuses more, or doesn't finish in time, so requests are halved until they pass. This also finds the one text that is
+// refused for its content.
 import { messageOf } from '#common/errors';
 import { isTimeLimit } from '#main/core/timeLimit';
 
