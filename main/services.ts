@@ -5,12 +5,14 @@ import { connectTurns } from './agent/lifecycle';
 import { prepareSkillsSoon } from './agent/prompt-skills/promptSkills';
 import { undoInterruptedRestore } from './backup/restore/swap';
 import { lookForDueBackups, runStartupTasks } from './backup/startup';
+import { onSignIn } from './cloud/cloudLogin';
 import { pauseBackgroundWork } from './core/gate';
 import { isFirstLaunch } from './core/installation/dataDir';
 import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/database';
 import { backfillAtStart } from './gallery/archive';
 import { cleanupStaleGenerations } from './image/generations';
 import { emptyInlineResults } from './image/inlineResults';
+import { resumePictures } from './image/resumption';
 import { startKnowledge } from './knowledge/lifecycle';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
@@ -33,6 +35,7 @@ export async function startServices() {
   backfillAtStart();
   cleanupStaleGenerations();
   await emptyInlineResults();
+  resumePictures();
   void runStartupTasks();
   lookForDueBackups();
   startAutoDownloadScheduler();
@@ -52,3 +55,4 @@ export async function stopServices() {
 provideSeeders(runSeeders);
 connectVideoSaves();
 connectTurns();
+onSignIn(resumePictures);

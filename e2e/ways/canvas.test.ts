@@ -66,3 +66,24 @@ test('a picture and a video whose window was closed come to their cards', { time
     expect(await postsTo(cloud, path)).toHaveLength(1);
   }
 });
+
+test('a picture whose application was killed comes to its card with the next start', {
+  timeout: WHOLE_WAY_MS,
+}, async () => {
+  const { page: first, cloud, application } = await install();
+  await cloud.control('PATCH /timing', { image_ms: 3_600_000 });
+  const id = await openLayout(first, filmOf('雾中的灯塔'));
+  await walk(first).click('生成');
+  await application.printed(/Cloud task submitted/);
+  await first.evaluate(() => api.imageGen.invoke('awaitGeneration', '')); // its turn comes when the task is noted
+  application.process.kill('SIGKILL');
+  await application.ended;
+
+  const again = startApplication({ userData: application.userData, env: { TRELLISK_CLOUD: cloud.url } });
+  const page = await again.page();
+  await walk(page).visit(`/canvas/${id}`, '流式画布编辑');
+  await cardOf(page, '文生图').getByText('生成中').waitFor();
+  await cloud.control('PATCH /timing', { image_ms: 0 });
+  await expectPictures(cardOf(page, '文生图'), 1);
+  expect(await postsTo(cloud, '/api/gateway/images/*')).toHaveLength(1);
+});

@@ -11,6 +11,7 @@ const PAID_PICTURES: ErrorMap = [
   ['下载结果图失败', '抠图已完成，但结果图下载失败，请检查网络'],
   ['任务超时（', TASK_TIMED_OUT],
   ['Image generation timed out', TASK_TIMED_OUT],
+  ['应用上次异常关闭', '应用关闭时任务尚未完成，可能已计费，请先查看服务商记录'],
 ];
 
 const FULL_DISK: ErrorMap = [[/ENOSPC|database or disk is full/, '磁盘空间不足，请清理后重试']];
@@ -66,7 +67,6 @@ const ERROR_MAP: ErrorMap = [
   ['size is not supported', '尺寸不受模型支持，请改用预设比例'],
   ['请求超时', '请求超时，请检查网络后重试'],
   ['生图并发等待超时', '当前生图任务过多，请稍后重试'],
-  ['应用上次异常关闭', '上次任务因应用异常关闭中断，请重新发起'],
   ['多米 API 提交失败', '多米服务暂时不可用，请稍后重试或更换模型'],
   ['多米 API 持续不可用', '多米服务持续不可用，请稍后重试或更换模型'],
   ['多米 API 鉴权失败', '多米 API Key 无效或已过期，请检查服务商配置'],
