@@ -14,6 +14,7 @@ import { cleanupStaleGenerations } from './image/generations';
 import { emptyInlineResults } from './image/inlineResults';
 import { resumePictures } from './image/resumption';
 import { startKnowledge } from './knowledge/lifecycle';
+import { endInterruptedTasks } from './matting/tasks';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
 
@@ -34,6 +35,7 @@ export async function startServices() {
   getDatabase();
   backfillAtStart();
   cleanupStaleGenerations();
+  endInterruptedTasks();
   await emptyInlineResults();
   resumePictures();
   void runStartupTasks();

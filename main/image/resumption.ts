@@ -1,5 +1,6 @@
 // Pictures that outlive the application: their services go on making them, and a later start brings them.
 import type { ImageGeneration } from '#common/records/imageGeneration';
+import { awaitPictureAgain } from '#main/canvas/nodes';
 import { awaitImageTask } from './clients/callImageAPI';
 import { isUnderWay, makePictures, type Run, whileUnderWay } from './generateImages';
 import { listTasksOf, type OpenTask } from './openTasks';
@@ -34,8 +35,11 @@ export function resumePictures(accountId = 0, timing = IMAGE_TIMING): void {
   }
 }
 
-async function bring(run: Run, { generation_id: genId, conversation_id: conversationId }: OpenTask): Promise<void> {
+async function bring(run: Run, task: OpenTask): Promise<void> {
+  const { generation_id: genId, canvas_node_id: nodeId, conversation_id: conversationId } = task;
   const pictures = [{ index: 0, genId }];
-  const [image] = await whileUnderWay(run, pictures, makePictures(run, pictures));
+  const made = whileUnderWay(run, pictures, makePictures(run, pictures));
+  if (nodeId) awaitPictureAgain(nodeId, genId);
+  const [image] = await made;
   if (conversationId && image?.status === 'done') await writeInTurn(() => showInConversation(conversationId, image));
 }

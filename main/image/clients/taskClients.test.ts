@@ -1,5 +1,6 @@
 // The two services that answer with a task: the cloud and DuoMi.
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { canvasOperations as canvas } from '#main/canvas/operations';
 import { getCloudToken, setCloudToken } from '#main/cloud/cloudLogin';
 import { drawn, json, PICTURE, type Reply, raw, SERVICE_KEY } from '#main/testing/imageService';
 import { awaitGeneration } from '../generateImages';
@@ -154,12 +155,14 @@ describe.each([
 ])('a task of $service that outlives the application', ({ accountId, made, failed }) => {
   const posts = () => sent().filter((line) => line.includes('/generations'));
   const shown = vi.fn();
+  let canvasProjectId = '';
+  let canvasNodeId = '';
 
   /** Orders a picture, and answers its id as the next start finds it. */
   async function interrupt(): Promise<string> {
     studio.service.replies = [json({ id: 't1', task_id: 't1' }), json({})];
     const progressContext = { conversationId: 'c', source: 'chat' } as const;
-    const { id } = await studio.draw({ canvasProjectId: 'p', canvasNodeId: 'n', progressContext }, { maxWaitMs: 1 });
+    const { id } = await studio.draw({ canvasProjectId, canvasNodeId, progressContext }, { maxWaitMs: 1 });
     updateGeneration(id, { status: 'generating', error: '' });
     cleanupStaleGenerations();
     return id;
@@ -179,13 +182,19 @@ describe.each([
     setCloudToken('token', accountId);
     shown.mockClear();
     provideConversations(shown);
+    canvasProjectId = canvas.createProject({}).id;
+    canvasNodeId = canvas.createNode(canvasProjectId, { type: 'text2img', position_x: 0, position_y: 0 }).id;
   });
 
   test('brings its picture to where it was ordered for, and is ordered and brought once', async () => {
     const id = await interrupt();
+    const givenUp = { status: 'error', error: '超时', order_id: id } as const;
+    canvas.updateNode(canvasNodeId, { data: givenUp });
     studio.window.pushed.length = 0;
     const record = await takeUp(id, json(made));
-    expect(record).toMatchObject({ status: 'done', error: '', result_path: `canvas/p/n_${id}.png` });
+    const result_path = `canvas/${canvasProjectId}/${canvasNodeId}_${id}.png`;
+    expect(record).toMatchObject({ status: 'done', error: '', result_path });
+    expect(canvas.getNode(canvasNodeId)?.data).toEqual({ ...givenUp, status: 'running', error: '' });
     const events = studio.window.pushed.map(({ payload }) => payload);
     const started = { type: 'generating', genId: id, conversationId: 'c', source: 'chat' };
     expect(events).toMatchObject([started, { type: 'completed' }, { type: 'done' }]);
