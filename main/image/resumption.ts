@@ -1,9 +1,11 @@
 // Pictures that outlive the application: their services go on making them, and a later start brings them.
+import { INTERRUPTED } from '#common/errors';
 import type { ImageGeneration } from '#common/records/imageGeneration';
 import { awaitPictureAgain } from '#main/canvas/nodes';
 import { awaitImageTask } from './clients/callImageAPI';
 import { isUnderWay, makePictures, type Run, whileUnderWay } from './generateImages';
 import { listTasksOf, type OpenTask } from './openTasks';
+import { TaskEnded } from './transport/polling';
 import { IMAGE_TIMING } from './transport/timing';
 import { writeInTurn } from './writeInTurn';
 
@@ -26,13 +28,20 @@ export function resumePictures(accountId = 0, timing = IMAGE_TIMING): void {
     const run: Run = {
       providerId,
       order: { modelId, prompt, size, quality, refImages: [], timing },
-      ask: () => awaitImageTask(providerId, task.task_id, timing),
+      ask: () => awaitImageTask(providerId, task.task_id, timing).catch(failInGeneral),
       output: { sessionId, canvasProjectId: task.canvas_project_id, canvasNodeId: task.canvas_node_id },
       omitRefImages: true,
       progress: { source: conversationId ? 'chat' : 'image-gen', conversationId, sessionId, total: 1, completed: 0 },
     };
     bring(run, task).catch((error) => console.error('[ImageGen] A picture was not taken up:', error));
   }
+}
+
+/** As long as the service has not told the end, it matters only that the picture may be paid for. */
+function failInGeneral(cause: unknown): never {
+  if (cause instanceof TaskEnded) throw cause;
+  console.warn('[ImageGen] A task is left to the next start:', cause);
+  throw new Error(INTERRUPTED);
 }
 
 async function bring(run: Run, task: OpenTask): Promise<void> {

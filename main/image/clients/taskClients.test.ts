@@ -206,8 +206,7 @@ describe.each([
 
   test('is asked for again by each start until the service has told its end', async () => {
     const id = await interrupt();
-    const unreachable = await takeUp(id, cutOff, cutOff, cutOff);
-    expect(unreachable?.error).toContain('任务超时（>9s 未完成');
+    expect((await takeUp(id, cutOff, cutOff, cutOff))?.error).toBe('应用上次异常关闭，任务未完成');
     expect((await takeUp(id, json(failed)))?.error).toContain('违规');
     const asked = sent().length;
     await takeUp(id);
