@@ -22,7 +22,7 @@ type Order = Pick<ListedGeneration, 'session_id' | 'prompt' | 'model_provider_id
 export function insertTask(task: OpenTask): void {
   getDatabase()
     .prepare(
-      `INSERT OR REPLACE INTO image_tasks
+      `INSERT INTO image_tasks
          (generation_id, task_id, account_id, canvas_project_id, canvas_node_id, conversation_id)
        VALUES (@generation_id, @task_id, @account_id, @canvas_project_id, @canvas_node_id, @conversation_id)`,
     )

@@ -28,7 +28,7 @@ export function resumePictures(accountId = 0, timing = IMAGE_TIMING): void {
     const run: Run = {
       providerId,
       order: { modelId, prompt, size, quality, refImages: [], timing },
-      ask: () => awaitImageTask(providerId, task.task_id, timing).catch(failInGeneral),
+      ask: () => awaitImageTask(providerId, task, timing).catch(failInGeneral),
       output: { sessionId, canvasProjectId: task.canvas_project_id, canvasNodeId: task.canvas_node_id },
       omitRefImages: true,
       progress: { source: conversationId ? 'chat' : 'image-gen', conversationId, sessionId, total: 1, completed: 0 },

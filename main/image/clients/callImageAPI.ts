@@ -1,9 +1,10 @@
 import { isCloudProvider, stripModelId } from '#common/cloud/modelKey';
 import type { ModelProvider } from '#common/modelProvider';
 import { requireCustomProvider, resolveCloudModelId } from '#main/cloud/cloudAccount';
-import { isOfCurrentLogin, requireCloudToken } from '#main/cloud/cloudLogin';
+import { getCloudAccountId, isOfCurrentLogin, requireCloudToken } from '#main/cloud/cloudLogin';
 import { writeBehindGate } from '#main/core/gate';
 import { getModelProvider } from '#main/models/modelProviders';
+import type { OpenTask } from '../openTasks';
 import { inApiSlot } from '../transport/slots';
 import type { Timing } from '../transport/timing';
 import { callCloudImageAPI, pollCloudTask } from './cloudClient';
@@ -36,9 +37,11 @@ export async function callImageAPI(
 }
 
 /** Goes on asking for a picture whose task was noted: nothing is ordered. */
-export async function awaitImageTask(providerId: string, taskId: string, timing: Timing): Promise<ImageApiResult[]> {
-  if (isCloudProvider(providerId)) return pollCloudTask(taskId, timing);
-  return pollDuoMiTask(await requireProvider(providerId), taskId, timing);
+export async function awaitImageTask(providerId: string, task: OpenTask, timing: Timing): Promise<ImageApiResult[]> {
+  const { task_id, account_id } = task;
+  if (!isCloudProvider(providerId)) return pollDuoMiTask(await requireProvider(providerId), task_id, timing);
+  if (account_id !== getCloudAccountId()) throw new Error('Cloud login required'); // it may just have ended
+  return pollCloudTask(task_id, timing);
 }
 
 async function requireProvider(id: string): Promise<ModelProvider> {
