@@ -50,7 +50,7 @@ export interface NodeData {
   model_provider_id?: string;
   model_id?: string;
   generation_id?: string;
-  /** The id under which the node has ordered its latest picture, whatever became of it */
+  /** The id under which the node has ordered its latest picture or cut-out, whatever became of it */
   order_id?: string;
   revised_prompt?: string;
   ref_image_count?: number;

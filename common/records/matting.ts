@@ -78,6 +78,8 @@ export interface MattingSegmentInput {
   canvasNodeId?: string;
   /** On unless false; a canvas node's result is never filed. */
   addToGallery?: boolean;
+  /** The id of the run, for who must find its result again when the page that has begun it is gone */
+  taskId?: string;
   /** Comes back in the run's events, since the caller learns the task's id only at the end. */
   clientId?: string;
 }

@@ -67,15 +67,19 @@ export interface ReportedVideoTask extends Partial<Omit<CloudVideoTask, 'request
   result?: Partial<VideoResult> | null;
 }
 
-export interface VideoTaskSyncInput {
+/** The canvas card that has ordered a video */
+export interface CardOfVideo {
+  canvasProjectId: string;
+  canvasNodeId: string;
+}
+
+export interface VideoTaskSyncInput extends Partial<CardOfVideo> {
   task: ReportedVideoTask;
   /** What the reporter submitted; it wins over what the task says of itself. */
   referenceAssets?: VideoReferenceAsset[];
   requestParams?: Partial<
     Pick<VideoGeneration, 'mode' | 'duration_seconds' | 'resolution' | 'aspect_ratio' | 'quality'>
   >;
-  canvasProjectId?: string;
-  canvasNodeId?: string;
 }
 
 export interface VideoListOptions {

@@ -111,7 +111,7 @@ test('a workflow is built by hand and run, and its picture opens large and is co
   await picture.getByText(/^参考图全部读取失败（1 张）/).waitFor();
   await click('删除节点', picture);
   await expect.poll(() => page.locator('.edge').count(), SLOWLY).toBe(0);
-  expect(existsSync(inData(generated?.data.result_path))).toBe(false);
+  expect(existsSync(inData(generated?.data.result_path))).toBe(true); // "图片创作" lists it
 });
 
 test('a run goes on beside another page and another project, and is stopped from the header', async () => {

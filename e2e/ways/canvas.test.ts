@@ -36,13 +36,12 @@ test('text → picture → video → key frames finishes while it is left', { ti
 
 test('a picture and a video whose window was closed come to their cards', { timeout: WHOLE_WAY_MS }, async () => {
   const { page: first, cloud, application } = await install();
-  async function reopenAfter(closing: Page, meanwhile = async () => {}) {
+  async function reopenAfter(closing: Page) {
     await Promise.all([closing.waitForEvent('close'), closing.evaluate(() => void api.window.close())]);
-    await meanwhile();
     await startApplication({ userData: application.userData }).ended; // it asks the running one for its window
     return application.page();
   }
-  await cloud.control('PATCH /timing', { image_ms: 3_600_000, video_ms: 3_600_000 });
+  await cloud.control('PATCH /timing', { image_ms: 3_600_000 });
   const id = await openLayout(first, filmOf('雾中的灯塔'));
   await walk(first).click('执行工作流');
   await application.printed(/Cloud task submitted/);
@@ -53,16 +52,38 @@ test('a picture and a video whose window was closed come to their cards', { time
   await cardOf(second, '文生图').getByText('生成中').waitFor();
   await cloud.control('PATCH /timing', { image_ms: 0 });
   await expectPictures(cardOf(second, '文生图'), 1);
+  const order = '/api/client/videos/tasks';
+  await cloud.control('POST /rules', { match: { method: 'POST', path: order }, then: { pass: true, delay_ms: 3000 } });
   await again.click('生成视频');
-  const taskId = await videoTaskOf(second, id);
-
-  const page = await reopenAfter(second, () => cloud.control(`POST /tasks/${taskId}`, { status: 'completed' }));
+  await expect.poll(() => postsTo(cloud, order)).toHaveLength(1); // and not answered yet
+  const page = await reopenAfter(second);
   const { click, visit } = walk(page);
   await visit(`/canvas/${id}`, '流式画布编辑');
   await expectPlaying(cardOf(page, '视频结果'));
   await click('抽取关键帧');
   await expectPictures(cardOf(page, '关键帧抽取'), 4);
-  for (const path of ['/api/gateway/images/*', '/api/client/videos/tasks']) {
+  for (const path of ['/api/gateway/images/*', order]) {
     expect(await postsTo(cloud, path)).toHaveLength(1);
   }
+});
+
+test('a picture whose application was killed comes to its card with the next start', {
+  timeout: WHOLE_WAY_MS,
+}, async () => {
+  const { page: first, cloud, application } = await install();
+  await cloud.control('PATCH /timing', { image_ms: 3_600_000 });
+  const id = await openLayout(first, filmOf('雾中的灯塔'));
+  await walk(first).click('生成');
+  await application.printed(/Cloud task submitted/);
+  await first.evaluate(() => api.imageGen.invoke('awaitGeneration', '')); // its turn comes when the task is noted
+  application.process.kill('SIGKILL');
+  await application.ended;
+
+  const again = startApplication({ userData: application.userData, env: { TRELLISK_CLOUD: cloud.url } });
+  const page = await again.page();
+  await walk(page).visit(`/canvas/${id}`, '流式画布编辑');
+  await cardOf(page, '文生图').getByText('生成中').waitFor();
+  await cloud.control('PATCH /timing', { image_ms: 0 });
+  await expectPictures(cardOf(page, '文生图'), 1);
+  expect(await postsTo(cloud, '/api/gateway/images/*')).toHaveLength(1);
 });

@@ -4,8 +4,10 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getDatabase } from '#main/core/store/database';
 import { addToCreation } from '#main/gallery/archive';
 import { getItem } from '#main/gallery/items';
+import { imageGenOperations as images } from '#main/image/operations';
 import { useTemporaryUserData } from '#main/testing/userData';
-import { getDeletedGenerationIds } from '#main/video/library';
+import { videoGenOperations as videos } from '#main/video/operations';
+import { updateDownload } from '#main/video/records';
 import { cloneCharacters } from './characters';
 import { canvasOperations as canvas } from './operations';
 
@@ -133,21 +135,36 @@ test("a save that fails costs nothing, and a node's own file can be its source",
 test.each([
   { what: 'node', remove: (_project: string, node: string) => canvas.deleteNode(node) },
   { what: 'project', remove: (project: string) => canvas.deleteProject(project) },
-])('a deleted $what takes its files, gallery records and videos with it', async ({ what, remove }) => {
-  const { id, addNode } = newProject();
+])('a deleted $what takes its files along, but no creation, which takes its own later', async ({ what, remove }) => {
+  const { id, addNode, files } = newProject();
   const node = addNode();
   const { image_path } = await canvas.saveNodeImage(id, node, picture());
-  const filed = addToCreation(join(dataDir, image_path))?.id ?? '';
-  expect(getItem(filed)).not.toBeNull();
+  const [painted, filmed] = [`${node}_painted-${what}.png`, `${node}_filmed-${what}-1.mp4`];
+  for (const name of [painted, filmed]) writeFileSync(join(dataDir, 'canvas', id, name), '');
+  const result_path = `canvas/${id}/${painted}`;
   getDatabase()
-    .prepare('INSERT INTO video_generations (id, canvas_project_id, canvas_node_id) VALUES (?, ?, ?)')
-    .run(what, id, node);
+    .prepare('INSERT INTO image_generations (id, session_id, result_path) VALUES (?, ?, ?)')
+    .run(`painted-${what}`, images.createSession().id, result_path);
+  const owner = { canvasProjectId: id, canvasNodeId: node };
+  videos.syncTask({ task: { id: `filmed-${what}` }, ...owner });
+  videos.syncTask({ task: { id: `coming-${what}`, status: 'running' }, ...owner });
+  updateDownload(`filmed-${what}`, { local_path: `canvas/${id}/${filmed}`, download_status: 'downloaded' });
+  const [uploaded, kept] = [image_path, result_path].map((path) => addToCreation(path)?.id ?? '');
   await canvas.createCharacter(id, { name: '小林' });
 
   expect([await remove(id, node), await remove(id, node)]).toEqual([true, false]);
-  expect([existsSync(join(dataDir, image_path)), getItem(filed)]).toEqual([false, null]);
-  expect(getDeletedGenerationIds([what])).toEqual([what]);
+  expect([files(), getItem(uploaded ?? ''), getItem(kept ?? '')]).toEqual([
+    [filmed, painted].sort(),
+    null,
+    expect.anything(),
+  ]);
+  expect(videos.getUnfinishedIds()).toContain(`coming-${what}`);
   expect(canvas.listCharacters(id)).toHaveLength(what === 'node' ? 1 : 0);
+
+  await images.deleteGeneration(`painted-${what}`);
+  expect([files(), getItem(kept ?? '')]).toEqual([[filmed], null]);
+  await videos.delete(`filmed-${what}`, true);
+  expect(existsSync(join(dataDir, 'canvas', id))).toBe(what === 'node');
 });
 
 test.each(['', '..', '../images'])('the id "%s" deletes no folder', async (id) => {

@@ -1,6 +1,9 @@
 // Deleting a node or a project: first its rows, then what it owns elsewhere.
-import { rm } from 'node:fs/promises';
-import { projectFolder } from './folders';
+import { readdir, rm, rmdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { removeByRelativePath } from '#main/gallery/archive';
+import { withoutCreations } from './creations';
+import { projectFolder, toRelativePath } from './folders';
 import { cleanupNodeFiles } from './nodeFiles';
 import { deleteNodeRow, getNode, listNodeIds } from './nodes';
 import { deleteProjectRows } from './projects';
@@ -14,10 +17,20 @@ export function deleteNode(id: string): boolean {
 }
 
 export async function deleteProject(id: string): Promise<boolean> {
-  const folder = projectFolder(id); // checks the id first: the folder goes also where no row names it
+  const folder = projectFolder(id); // checks the id first: the files go also where no row names it
   const nodeIds = listNodeIds(id);
   const wasThere = deleteProjectRows(id);
   cleanupNodeFiles(id, ...nodeIds);
-  await rm(folder, { recursive: true, force: true }).catch((error) => console.warn('[Canvas] A folder stays:', error));
+  await emptyFolder(id, folder).catch((error) => console.warn('[Canvas] A folder stays:', error));
   return wasThere;
+}
+
+/** It goes too, unless creations are left in it. */
+async function emptyFolder(projectId: string, folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  for (const name of withoutCreations(projectId, names)) {
+    removeByRelativePath(toRelativePath(projectId, name));
+    await rm(join(folder, name), { recursive: true, force: true });
+  }
+  await rmdir(folder).catch(() => {});
 }

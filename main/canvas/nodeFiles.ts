@@ -8,7 +8,7 @@ import { flushFile, pathIn } from '#main/core/files';
 import { decodeImageDataUrl } from '#main/core/images';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';
-import { deleteGenerationsByCanvasNode } from '#main/video/library';
+import { withoutCreations } from './creations';
 import { getProjectImageDir, projectFolder, toRelativePath } from './folders';
 
 interface NewFile {
@@ -57,22 +57,26 @@ export function removeReplacedFiles(projectId: string, nodeId: string): void {
   if (names?.size) attempt(() => removeUnnamed(projectId, nodeId, [...names]));
 }
 
+function filesOf(nodeId: string, names: string[]): string[] {
+  return names.filter((name) => name.startsWith(`${nodeId}_`) || name.startsWith(`${nodeId}.`));
+}
+
 /**
- * Removes the files of these nodes and the gallery and video records that point at them. What a node's record still
- * names goes when that changes. Never fails.
+ * Removes the files of these nodes and the gallery records that point at them, all but creations. What a node's record
+ * still names goes when that changes. Never fails.
  */
 export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void {
   const owners = nodeIds.filter(Boolean);
   if (!projectId || !owners.length) return;
   const cleanUp = () => {
-    for (const id of owners) attempt(() => deleteGenerationsByCanvasNode(projectId, id));
     const folder = projectFolder(projectId);
     for (const id of owners) discardPutBy(join(folder, id));
     const names = existsSync(folder) ? readdirSync(folder) : [];
-    for (const id of owners) {
-      const owned = names.filter((name) => name.startsWith(`${id}_`) || name.startsWith(`${id}.`));
-      removeUnnamed(projectId, id, owned);
-    }
+    const going = withoutCreations(
+      projectId,
+      owners.flatMap((id) => filesOf(id, names)),
+    );
+    for (const id of owners) removeUnnamed(projectId, id, filesOf(id, going));
   };
   attempt(() => getDatabase().transaction(() => attempt(cleanUp))());
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { getIdleResults } from '#common/canvasNodeTypes';
 import { parseRecord } from '#common/loose';
 import type { CanvasNode, CanvasNodeInput, CanvasNodeUpdate, NodeData, NodePosition } from '#common/records/canvas';
 import { getDatabase } from '#main/core/store/database';
@@ -63,6 +64,22 @@ export function updateNode(id: string, changes: CanvasNodeUpdate): CanvasNode | 
   touchProject(node.project_id, () => update.run(...values, id));
   removeReplacedFiles(node.project_id, id);
   return getNode(id);
+}
+
+/** So that the card follows its video although the page that ordered it has gone. Answers whether there is a card. */
+export function noteVideoTask(id: string, cloud_task_id: string): boolean {
+  const node = getNode(id);
+  if (!node) return false;
+  const ordered: NodeData = { ...getIdleResults(node.type), status: 'running', progress: 1, cloud_task_id };
+  updateNode(id, { data: { ...node.data, ...ordered } });
+  return true;
+}
+
+/** A picture that the card had given up is being fetched after all: the page that opens it waits for that. */
+export function awaitPictureAgain(id: string, order_id: string): void {
+  const { data } = getNode(id) ?? {};
+  if (data?.order_id !== order_id || data.status !== 'error') return;
+  updateNode(id, { data: { ...data, status: 'running', error: '' } });
 }
 
 /** Moving is no change of the project: it keeps its place in the list. */

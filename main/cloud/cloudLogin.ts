@@ -10,6 +10,9 @@ import { pushToAllWindows } from '#main/core/windows';
 const REFRESH_LIMIT_MS = 60_000;
 
 let token: string | null = null;
+/** Who is signed in; 0 while no page has told */
+let accountId = 0;
+let takeUpWork = (_accountId: number) => {};
 /** Every token since the last sign-out */
 const tokensOfLogin = new Set<string>();
 /** Every token of this run */
@@ -23,16 +26,30 @@ class CloudTokenRefreshTransientError extends Error {
   override name = 'CloudTokenRefreshTransientError';
 }
 
-export function setCloudToken(value?: string | null): void {
+/** Without an account it stays the same: a page may not know it yet. */
+export function setCloudToken(value?: string | null, account = accountId): void {
   token = value || null;
   if (token) {
     tokensOfLogin.add(token);
     allTokens.add(token);
+    if (account === accountId) return;
+    accountId = account;
+    takeUpWork(account);
     return;
   }
+  accountId = 0;
   tokensOfLogin.clear();
   loginEnd.abort();
   loginEnd = new AbortController();
+}
+
+export function getCloudAccountId(): number {
+  return accountId;
+}
+
+/** Called with each account that signs in: what an earlier run of the application has ordered for it may be there. */
+export function onSignIn(work: (accountId: number) => void): void {
+  takeUpWork = work;
 }
 
 /** Aborts when the present login ends. */

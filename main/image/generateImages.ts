@@ -12,6 +12,7 @@ import type {
   ImageGeneration,
   ImageGenStep,
 } from '#common/records/imageGeneration';
+import { causeOf } from '#main/core/abort';
 import { pushToAllWindows } from '#main/core/windows';
 import { getAbsolutePath } from '#main/files/paths';
 import { addToCreation } from '#main/gallery/archive';
@@ -19,18 +20,22 @@ import { probeImage } from '#main/gallery/probeImage';
 import { callImageAPI } from './clients/callImageAPI';
 import type { ImageApiResult, ImageOrder } from './clients/order';
 import { getGeneration, getListedGeneration, insertGeneration, updateGeneration } from './generations';
+import { deleteTask, insertTask } from './openTasks';
 import type { PictureData } from './pictureData';
 import { assertPlainIds, downloadPicture, type OutputContext, saveImageToFile } from './resultFiles';
 import { getOrCreateDefaultSession } from './sessions';
+import { TaskEnded } from './transport/polling';
 import { extractRawRequest } from './transport/snapshot';
 import { IMAGE_TIMING } from './transport/timing';
 import { writeInTurn } from './writeInTurn';
 
 const MOST_PICTURES = 10;
 
-interface Run {
+export interface Run {
   providerId: string;
   order: ImageOrder;
+  /** Answers the service's pictures, of which the first counts. */
+  ask(genId: string): Promise<ImageApiResult[]>;
   output: OutputContext;
   omitRefImages?: boolean;
   /** What each of its events tells */
@@ -59,9 +64,12 @@ export async function generateImages(
   const total = clamp(Math.floor(options.batchCount || 1), 1, MOST_PICTURES);
   const sessionId = options.sessionId || (await writeInTurn(getOrCreateDefaultSession));
   const quality = options.quality || DEFAULT_QUALITY_ID;
+  const providerId = options.modelProviderId;
+  const order = { modelId, prompt, size, tierId, quality, refImages: [...(options.refImages ?? [])], mask, timing };
   const run: Run = {
-    providerId: options.modelProviderId,
-    order: { modelId, prompt, size, tierId, quality, refImages: [...(options.refImages ?? [])], mask, timing },
+    providerId,
+    order,
+    ask: (genId) => callImageAPI(providerId, order, (...task) => noteTask(run, genId, ...task)),
     output: { sessionId, canvasProjectId, canvasNodeId },
     omitRefImages: options.omitRefImages,
     progress: { source: 'image-gen', ...options.progressContext, sessionId, total, completed: 0 },
@@ -70,8 +78,14 @@ export async function generateImages(
     index,
     genId: (index === 0 && generationId) || randomUUID(),
   }));
+  return whileUnderWay(run, pictures, orderPictures(run, pictures));
+}
 
-  const ended = makePictures(run, pictures);
+export function isUnderWay(id: string): boolean {
+  return underWay.has(id);
+}
+
+export async function whileUnderWay<T>(run: Run, pictures: Picture[], ended: Promise<T>): Promise<T> {
   for (const picture of pictures) underWay.set(picture.genId, { run, picture, ended });
   try {
     return await ended;
@@ -94,11 +108,16 @@ export async function awaitGeneration(id: string): Promise<ImageGeneration | nul
   return writeInTurn(() => getGeneration(id));
 }
 
-async function makePictures(run: Run, pictures: Picture[]): Promise<ImageGeneration[]> {
+async function orderPictures(run: Run, pictures: Picture[]): Promise<ImageGeneration[]> {
   for (const picture of pictures) await writeInTurn(() => insertPending(run, picture));
   report(run, { type: 'start', prompt: run.order.prompt });
+  return makePictures(run, pictures);
+}
+
+/** Their records are there. */
+export async function makePictures(run: Run, pictures: Picture[]): Promise<ImageGeneration[]> {
   for (const picture of pictures) {
-    await writeInTurn(() => updateGeneration(picture.genId, { status: 'generating' }));
+    await writeInTurn(() => updateGeneration(picture.genId, { status: 'generating', error: '', raw_request: '' }));
     report(run, beginningOf(run, picture));
   }
   await Promise.all(pictures.map((picture) => makePicture(run, picture).catch((error) => fail(run, picture, error))));
@@ -137,9 +156,22 @@ function insertPending({ providerId, order, output }: Run, { genId }: Picture): 
   });
 }
 
+/** Where it fails, only this run can bring the picture. */
+function noteTask({ output, progress }: Run, genId: string, taskId: string, accountId = 0): Promise<void> {
+  const task = {
+    generation_id: genId,
+    task_id: taskId,
+    account_id: accountId,
+    canvas_project_id: output.canvasProjectId ?? '',
+    canvas_node_id: output.canvasNodeId ?? '',
+    conversation_id: progress.conversationId ?? '',
+  };
+  return writeInTurn(() => insertTask(task)).catch((error) => console.error('[ImageGen] A task was not noted:', error));
+}
+
 async function makePicture(run: Run, picture: Picture): Promise<void> {
   const { genId } = picture;
-  const [result] = await callImageAPI(run.providerId, run.order);
+  const [result] = await run.ask(genId);
   if (!result) throw new Error('服务商未返回图片数据');
   const data = result.picture ?? (await fetchResult(run, genId, result));
   if (!data) throw new Error('服务商返回的图片数据为空：缺少 b64_json 或 url');
@@ -149,6 +181,7 @@ async function makePicture(run: Run, picture: Picture): Promise<void> {
     console.log('[ImageGen] result', JSON.stringify({ genId, ...probeImage(getAbsolutePath(result_path)) }));
     const result_url = result.picture ? '' : result.url;
     updateGeneration(genId, { status: 'done', result_path, result_url, revised_prompt: result.revised_prompt });
+    deleteTask(genId);
     fileInGallery(result_path);
     return readBack(run, picture);
   });
@@ -175,8 +208,10 @@ function fileInGallery(storedPath: string): void {
 async function fail(run: Run, picture: Picture, cause: unknown): Promise<void> {
   const error = messageOf(cause, 'Unknown error');
   const raw_request = extractRawRequest(cause);
+  const hasEnded = [cause, causeOf(cause)].some((each) => each instanceof TaskEnded);
   const result_url = await writeInTurn(() => {
     updateGeneration(picture.genId, { status: 'error', error, raw_request });
+    if (hasEnded) deleteTask(picture.genId);
     return getListedGeneration(picture.genId)?.result_url ?? '';
   });
   report(run, { type: 'error', ...picture, error, raw_request, result_url });

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { basename, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ImageGeneration } from '#common/records/imageGeneration';
+import { canvasOperations as canvas } from '#main/canvas/operations';
 import { getDatabase } from '#main/core/store/database';
 import { listItemsPaged } from '#main/gallery/items';
 import { drawn, json, PICTURE } from '#main/testing/imageService';
@@ -70,8 +71,12 @@ test('deleting takes files and gallery entries along, and the failed ones go at 
 
 test('a record takes nothing along but a picture of its own: no file from elsewhere, and none that a card shows', async () => {
   const outside = `${studio.dataDir}-b.docx`;
-  const onCanvas = 'canvas/project/node_1.png';
-  const [own, ...others] = ['images/own.png', onCanvas, 'notes_edited.txt', 'backups/backup-records.json', outside];
+  const { id: project } = canvas.createProject({});
+  const shown = `canvas/${project}/deleted_1.png`;
+  const place = { type: 'imageResult', position_x: 0, position_y: 0 };
+  const { id: card } = canvas.createNode(project, { ...place, data: { result_path: shown } });
+  const onCanvas = [shown, `canvas/${project}/${card}_1.png`];
+  const [own, ...others] = ['images/own.png', ...onCanvas, 'notes_edited.txt', 'backups/backup-records.json', outside];
   for (const path of [own, ...others]) {
     mkdirSync(dirname(images.getAbsolutePath(path)), { recursive: true });
     writeFileSync(images.getAbsolutePath(path), '');
@@ -82,7 +87,7 @@ test('a record takes nothing along but a picture of its own: no file from elsewh
   );
   const spellings = [`../${basename(outside)}`, 'images/../backups/backup-records.json'];
   for (const path of [own, ...others, ...spellings]) insert.run(path, id, path);
-  expect(await images.clearFailedGenerations()).toEqual({ deleted: 7 });
+  expect(await images.clearFailedGenerations()).toEqual({ deleted: 8 });
   expect([own, ...others].filter((path) => existsSync(images.getAbsolutePath(path)))).toEqual(others);
   rmSync(outside);
 });

@@ -1,5 +1,6 @@
 // The records of generated pictures. A row holds its reference pictures whole: every change writes them again, and
 // lists choose their rows from an index before they read any.
+import { INTERRUPTED } from '#common/errors';
 import type { ImageGeneration, ImageGenerationPage, ListedGeneration } from '#common/records/imageGeneration';
 import { parseColumn } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
@@ -96,6 +97,14 @@ export function listAllGenerations(
   return { items, total };
 }
 
+/** Those of the ids that name a record. */
+export function selectExistingIds(ids: string[]): string[] {
+  return getDatabase()
+    .prepare<[string], string>('SELECT id FROM image_generations WHERE id IN (SELECT value FROM json_each(?))')
+    .pluck()
+    .all(JSON.stringify(ids));
+}
+
 export function listFailedIds(): string[] {
   return getDatabase().prepare<[], string>("SELECT id FROM image_generations WHERE status = 'error'").pluck().all();
 }
@@ -120,7 +129,7 @@ export function cleanupStaleGenerations(): void {
   try {
     const { changes } = getDatabase()
       .prepare("UPDATE image_generations SET status = 'error', error = ? WHERE status IN ('pending', 'generating')")
-      .run('应用上次异常关闭，任务未完成');
+      .run(INTERRUPTED);
     if (changes) console.log(`[ImageGen] Cleaned up ${changes} stale pending/generating records on startup`);
   } catch (error) {
     console.error('[ImageGen] Failed to cleanup stale generations:', error);

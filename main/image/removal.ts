@@ -1,11 +1,7 @@
 // Deletes records together with their files and their places in the gallery.
-import { join } from 'node:path';
+import { isOnCard, removeCreationFile } from '#main/canvas/creationFiles';
 import { inBatches } from '#main/core/batches';
-import { getDataDir } from '#main/core/installation/dataDir';
-import { isPathUnder } from '#main/core/paths';
 import { getDatabase } from '#main/core/store/database';
-import { getAbsolutePath } from '#main/files/paths';
-import { removeSavedFile } from '#main/files/removal';
 import { removeByRelativePath } from '#main/gallery/archive';
 import { deleteGenerationRows, listFailedIds } from './generations';
 import { writeInTurn } from './writeInTurn';
@@ -33,13 +29,9 @@ async function deleteBatch(ids: string[]): Promise<number> {
     for (const path of gone) removeFromGallery(path);
     return gone;
   })();
-  await Promise.all(paths.filter((path) => path && !isOnCanvas(path)).map(removeSavedFile));
+  // A card goes on working with its file, which then goes with the card or its project.
+  await Promise.all(paths.filter((path) => path && !isOnCard(path)).map(removeCreationFile));
   return paths.length;
-}
-
-/** Cards show such a file and go on working with it. It goes with its card or project. */
-function isOnCanvas(path: string): boolean {
-  return isPathUnder(getAbsolutePath(path), join(getDataDir(), 'canvas'));
 }
 
 function removeFromGallery(path: string): void {

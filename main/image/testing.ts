@@ -21,11 +21,14 @@ export function useImageStudio() {
     useProvider(more?: Partial<ModelProviderInput>) {
       studio.providerId = studio.service.addProvider(more).id;
     },
-    run(options: Partial<GenerateImagesOptions> = {}, limits: Partial<Timing> = {}) {
-      const order = { prompt: '一只猫', modelProviderId: studio.providerId, modelId: 'flux', size: '1:1', ...options };
+    timing(limits: Partial<Timing> = {}): Timing {
       const now = () => studio.pauses.reduce((sum, ms) => sum + ms, 0);
       const pause = async (ms: number) => studio.pauses.push(ms);
-      return generateImages(order, { ...IMAGE_TIMING, now, pause, ...limits });
+      return { ...IMAGE_TIMING, now, pause, ...limits };
+    },
+    run(options: Partial<GenerateImagesOptions> = {}, limits?: Partial<Timing>) {
+      const order = { prompt: '一只猫', modelProviderId: studio.providerId, modelId: 'flux', size: '1:1', ...options };
+      return generateImages(order, studio.timing(limits));
     },
     draw: async (options?: Partial<GenerateImagesOptions>, limits?: Partial<Timing>) =>
       (await studio.run(options, limits))[0] as ImageGeneration,

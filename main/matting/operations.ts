@@ -1,6 +1,6 @@
 import { createProvider, deleteProvider, getProviderSummary, listProviders, updateProvider } from './providers';
 import { fetchQuota } from './relayClient';
-import { segment } from './segment';
+import { awaitTask, segment } from './segment';
 import { deleteTask, getTask, listTasks } from './tasks';
 import { testProvider } from './testProvider';
 
@@ -12,6 +12,7 @@ export const mattingOperations = {
   deleteProvider,
   testProvider,
   segment,
+  awaitTask,
   listTasks,
   getTask,
   deleteTask,

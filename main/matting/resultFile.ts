@@ -13,8 +13,8 @@ const DOWNLOAD_LIMIT_MS = 180_000;
 const PAUSE_BEFORE_REPEAT_MS = 1500;
 
 /** Fails for an id that could lead out of its folder. */
-export function checkCanvasIds({ canvasProjectId, canvasNodeId }: MattingSegmentInput): void {
-  for (const id of [canvasProjectId, canvasNodeId]) if (id) pathIn('canvas', id);
+export function checkIds({ canvasProjectId, canvasNodeId, taskId }: MattingSegmentInput): void {
+  for (const id of [canvasProjectId, canvasNodeId, taskId]) if (id) pathIn('', id);
 }
 
 /** Creates the folder. */

@@ -14,6 +14,7 @@ import { sendJson, startServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
 import { mattingOperations as matting } from './operations';
+import { endInterruptedTasks } from './tasks';
 
 vi.mock('node:timers/promises', () => import('./testing'));
 
@@ -209,6 +210,17 @@ test('runs go on side by side, and are listed newest first', async () => {
   expect(matting.listTasks(1).map(({ id }) => id)).toEqual([taskId]);
   const older = matting.listTasks(10, 1).map(({ id }) => id);
   expect(older.sort()).toEqual(results.map((result) => result.taskId).sort());
+});
+
+test('whoever has not begun a run can wait for its end; one that the application did not outlive has failed', async () => {
+  const begun = run({ taskId: 'named' });
+  expect(await matting.awaitTask('named')).toMatchObject({ id: 'named', status: 'completed' });
+  expect(await begun).toMatchObject({ taskId: 'named' });
+  expect(await matting.awaitTask('unknown')).toBeNull();
+  await expect(run({ taskId: '../named' })).rejects.toThrow('Invalid file name');
+  getDatabase().exec("UPDATE matting_tasks SET status = 'processing'");
+  endInterruptedTasks();
+  expect(await matting.awaitTask('named')).toMatchObject({ status: 'failed', error: '应用上次异常关闭，任务未完成' });
 });
 
 test('while files are moved a run writes neither file nor row, and afterwards it goes on', async () => {

@@ -6,6 +6,7 @@ import type {
   MattingProgressEvent,
   MattingSegmentInput,
   MattingSegmentResult,
+  MattingTask,
 } from '#common/records/matting';
 import { getAllowCustomMattingProvider, requireCustomMattingProvider } from '#main/cloud/cloudAccount';
 import { replaceFile } from '#main/core/files';
@@ -16,9 +17,9 @@ import { addToMatting } from '#main/gallery/archive';
 import { segmentLocalFile } from './ownAccountClient';
 import { resolveCredentials } from './providers';
 import { segmentLocalFileViaCloud } from './relayClient';
-import { checkCanvasIds, downloadResult, resolveResultPath } from './resultFile';
+import { checkIds, downloadResult, resolveResultPath } from './resultFile';
 import { sizeOfFile } from './sourceFile';
-import { recordEnd, recordStart } from './tasks';
+import { getTask, recordEnd, recordStart } from './tasks';
 
 interface Run extends MattingSegmentInput {
   taskId: string;
@@ -26,10 +27,24 @@ interface Run extends MattingSegmentInput {
 
 type Outcome = Omit<MattingSegmentResult, 'taskId'>;
 
+const underWay = new Map<string, Promise<unknown>>();
+
 /** Answers when the run has ended, also when it has failed; it rejects what cannot even start. */
-export async function segment(input: MattingSegmentInput): Promise<MattingSegmentResult> {
-  await checkInput(input);
-  const run: Run = { ...input, taskId: randomUUID() };
+export function segment(input: MattingSegmentInput): Promise<MattingSegmentResult> {
+  const run: Run = { ...input, taskId: input.taskId || randomUUID() };
+  const ended = cutOut(run).finally(() => underWay.delete(run.taskId));
+  underWay.set(run.taskId, ended);
+  return ended;
+}
+
+/** Waits for the end of the run, whichever page has begun it. Null when none was begun under this id. */
+export async function awaitTask(id: string): Promise<MattingTask | null> {
+  await underWay.get(id)?.catch(() => {}); // whoever has begun it hears of that
+  return getTask(id);
+}
+
+async function cutOut(run: Run): Promise<MattingSegmentResult> {
+  await checkInput(run);
   await writeBehindGate(() => recordStart(run.taskId, run));
   broadcastProgress(run, 'uploading');
   return callService(run).then(
@@ -44,7 +59,7 @@ async function checkInput(input: MattingSegmentInput) {
   const isForbidden = source === 'custom' && !getAllowCustomMattingProvider();
   if (!localPath || (!isForbidden && (await sizeOfFile(localPath)) === undefined)) throw new Error('localPath 不存在');
   if (source === 'custom' && !providerId) throw new Error('custom 模式必须传 providerId');
-  checkCanvasIds(input);
+  checkIds(input);
 }
 
 async function callService({ source, localPath, providerId = '' }: Run): Promise<MattingCallResult> {

@@ -1,4 +1,5 @@
 // One row for each run. Files and gallery items do not go with it.
+import { INTERRUPTED } from '#common/errors';
 import type { MattingSegmentInput, MattingSegmentResult, MattingTask } from '#common/records/matting';
 import { getDatabase } from '#main/core/store/database';
 
@@ -40,4 +41,15 @@ export function recordEnd(outcome: MattingSegmentResult): void {
        WHERE id = ?`,
     )
     .run(status, error.slice(0, KEPT_ERROR), resultPath, resultUrl, requestId, elapsedMs, taskId);
+}
+
+/** At the start: no run outlives the application. The start goes on whatever happens here. */
+export function endInterruptedTasks(): void {
+  try {
+    getDatabase()
+      .prepare("UPDATE matting_tasks SET status = 'failed', error = ? WHERE status = 'processing'")
+      .run(INTERRUPTED);
+  } catch (error) {
+    console.error('[Matting] Failed to end interrupted tasks:', error);
+  }
 }

@@ -2,10 +2,11 @@
 import { numberOf } from '#common/loose';
 import { clamp } from '#common/numbers';
 import type { VideoGeneration, VideoListOptions } from '#common/records/videoGeneration';
+import { removeCreationFile } from '#main/canvas/creationFiles';
 import { getDatabase } from '#main/core/store/database';
 import { pushToAllWindows } from '#main/core/windows';
-import { removeSavedFile } from '#main/files/removal';
 import { hasCloudCopyExpired } from './downloadState';
+import { baseNameOf } from './fileNames';
 import {
   type DownloadChange,
   findGeneration,
@@ -13,7 +14,6 @@ import {
   markDeleted,
   selectDeletedIds,
   selectInState,
-  selectOfCanvasNode,
   selectPage,
   updateDownload,
 } from './records';
@@ -51,20 +51,16 @@ export function getDeletedGenerationIds(ids: string[]): string[] {
 export async function deleteGeneration(id: string, deleteFile = false): Promise<boolean> {
   const record = findGeneration(id);
   if (!record) return false;
-  deleteRecord(record);
-  if (deleteFile && record.local_exists) await removeSavedFile(record.local_path);
+  markDeleted(record.id);
+  pushToAllWindows('videoGen:deleted', { id: record.id });
+  if (deleteFile && record.local_exists) await removeCreationFile(record.local_path);
   return true;
 }
 
-function deleteRecord({ id }: VideoGeneration): void {
-  markDeleted(id);
-  pushToAllWindows('videoGen:deleted', { id });
-}
-
-/** Answers how many records went. Their files are the node's, which the canvas removes itself. */
-export function deleteGenerationsByCanvasNode(canvasProjectId: string, canvasNodeId: string): number {
-  if (!canvasProjectId || !canvasNodeId) return 0;
-  const records = selectOfCanvasNode(canvasProjectId, canvasNodeId);
-  for (const record of records) deleteRecord(record);
-  return records.length;
+/** How the names of the files begin that a canvas project's videos have, or will have once they are saved. */
+export function listCanvasFileNames(projectId: string): string[] {
+  const rows = getDatabase().prepare<[string], VideoGeneration>(
+    'SELECT * FROM video_generations WHERE canvas_project_id = ? AND is_deleted = 0',
+  );
+  return rows.all(projectId).map(baseNameOf); // which reads texts alone
 }

@@ -5,7 +5,7 @@ import { getGeneration, selectUnfinishedIds } from './records';
 import { saveGenerationVideo } from './save';
 import { downloadRemoteVideo } from './saveAs';
 import { runPendingDownloads } from './scheduler';
-import { submitVideoTask } from './submit';
+import { awaitVideoOrder, submitVideoTask } from './submit';
 import { syncCloudTask, syncCloudTasks } from './sync';
 
 export const videoGenOperations = {
@@ -16,6 +16,7 @@ export const videoGenOperations = {
   /** What cannot be decoded stays as it is, and the service decides. */
   prepareReference: (picture: Uint8Array) => withoutNotes(picture).catch(() => picture),
   submitTask: submitVideoTask,
+  awaitOrder: awaitVideoOrder,
   syncTask: syncCloudTask,
   syncTasks: syncCloudTasks,
   save: saveGenerationVideo,

@@ -7,7 +7,6 @@ import { getDatabase } from '#main/core/store/database';
 import { registerWindow } from '#main/core/windows';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
-import { deleteGenerationsByCanvasNode } from './library';
 import { videoGenOperations as videos } from './operations';
 import { updateDownload } from './records';
 import { finishedTask, hoursAgo } from './testing';
@@ -137,14 +136,9 @@ describe('the library', () => {
     expect(videos.getDeletedIds([' kept ', 'kept', 'unknown', ''])).toEqual(['kept']);
   });
 
-  test('deletes the records of one canvas node', () => {
+  test('keeps a task with the canvas node that has ordered it', () => {
     videos.syncTask({ task: { id: 'a' }, canvasProjectId: 'p', canvasNodeId: 'n' });
-    videos.syncTask({ task: { id: 'b' }, canvasProjectId: 'p', canvasNodeId: 'other' });
     sync({ id: 'a' }); // the video page knows nothing of the canvas
-    sync({ id: 'c' });
-    expect(deleteGenerationsByCanvasNode('', '')).toBe(0);
-    expect(deleteGenerationsByCanvasNode('p', 'n')).toBe(1);
-    expect(window.pushed.at(-1)).toEqual({ event: 'videoGen:deleted', payload: { id: 'a' } });
-    expect(idsOf()).toEqual(['c', 'b']);
+    expect(videos.get('a')).toMatchObject({ canvas_project_id: 'p', canvas_node_id: 'n' });
   });
 });

@@ -146,13 +146,6 @@ export function selectFailedSaveIds(): string[] {
     .all(new Date().toISOString());
 }
 
-export function selectOfCanvasNode(projectId: string, nodeId: string): VideoGeneration[] {
-  return select('canvas_project_id = :projectId AND canvas_node_id = :nodeId AND is_deleted = 0', {
-    projectId,
-    nodeId,
-  });
-}
-
 /** By the stored state, and without a look at the files. */
 export function selectInState(state: 'downloading' | 'downloaded') {
   return getDatabase()

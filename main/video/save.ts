@@ -1,10 +1,10 @@
 // Saves the video of a record into the library, for the user and for the scheduler alike.
 import { statSync } from 'node:fs';
 import type { VideoGeneration, VideoSaveResult } from '#common/records/videoGeneration';
+import { removeCreationFile } from '#main/canvas/creationFiles';
 import { isUnanswered } from '#main/core/http';
 import { pushToAllWindows } from '#main/core/windows';
 import { getAbsolutePath } from '#main/files/paths';
-import { removeSavedFile } from '#main/files/removal';
 import { EXPIRED, hasCloudCopyExpired, preferredAddress } from './downloadState';
 import { type DownloadChange, getGeneration, updateDownload } from './records';
 import { downloadUrlToLibrary, reasonOf, runTransfer } from './transfer';
@@ -65,7 +65,7 @@ async function transfer(started: VideoGeneration, signal: AbortSignal): Promise<
   const record = getGeneration(started.id); // meanwhile it may have been reported again, or deleted
   if ('local_path' in outcome) {
     if (!record) {
-      await removeSavedFile(outcome.local_path);
+      await removeCreationFile(outcome.local_path);
       return NO_RECORD;
     }
     const downloaded_at = new Date().toISOString();

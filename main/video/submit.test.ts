@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { VideoTaskRequest } from '#common/cloud/video';
+import { canvasOperations as canvas } from '#main/canvas/operations';
 import { setCloudToken } from '#main/cloud/cloudLogin';
 import { sendJson, startServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
@@ -34,6 +35,31 @@ test('an order answers its task and records it, with an expired login too', asyn
   expect(videos.getUnfinishedIds()).toEqual(['a']);
   answer = (response) => sendJson(response, 200, { task: {} });
   expect(await submit()).toEqual({ task: {} }); // it is ordered, though nothing can be recorded
+});
+
+test('an order of a canvas card is noted there, though no page hears its answer', async () => {
+  const { id: canvasProjectId } = canvas.createProject({});
+  const earlier = { prompt: '海', cloud_task_id: 'old', result_path: 'old.mp4', status: 'running' } as const;
+  const place = { type: 'aiVideo', position_x: 0, position_y: 0 };
+  const { id: canvasNodeId } = canvas.createNode(canvasProjectId, { ...place, data: earlier });
+  let reply = () => {};
+  answer = (response) => {
+    reply = () => sendJson(response, 200, { task: { id: 'b' } });
+  };
+  const request = { sku_key: 'sku', prompt: '海' } as VideoTaskRequest;
+  void videos.submitTask(request, { canvasProjectId, canvasNodeId });
+  await expect.poll(() => asked).toEqual([ORDER]);
+  const awaited = videos.awaitOrder(canvasNodeId);
+  reply();
+  expect(await awaited).toBe('b');
+  const noted = { prompt: '海', cloud_task_id: 'b', result_path: '', status: 'running' };
+  expect(canvas.getNode(canvasNodeId)?.data).toMatchObject(noted);
+  expect(videos.get('b')).toMatchObject({ canvas_project_id: canvasProjectId, canvas_node_id: canvasNodeId });
+
+  canvas.deleteNode(canvasNodeId);
+  answer = (response) => sendJson(response, 200, { task: { id: 'c' } });
+  await videos.submitTask(request, { canvasProjectId, canvasNodeId });
+  expect(videos.get('c')).toMatchObject({ canvas_node_id: '' }); // the library alone has it
 });
 
 test.each<{ why: string; reply: typeof answer; message: string }>([

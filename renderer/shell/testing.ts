@@ -53,7 +53,7 @@ export function openTestPage(answer: CloudAnswer, config: Partial<typeof runtime
   });
   vi.stubGlobal('api', {
     cloud: {
-      setToken: push('token'),
+      setToken: (token: string, account?: number) => Promise.all([push('token')(token), push('account')(account)]),
       setPermissions: push('permissions'),
       setModels: push('models'),
       setEmbeddingModels: push('embeddingModels'),

@@ -8,6 +8,7 @@ import { messageOf } from '#common/errors';
 import { localFileUrl } from '#common/localFile';
 import { oneAtATime } from '#common/queues';
 import type { Conversation } from '#common/records/conversation';
+import type { ImageGeneration } from '#common/records/imageGeneration';
 import { replaceFileBy } from '#main/core/files';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { pushToAllWindows } from '#main/core/windows';
@@ -85,12 +86,21 @@ async function runImageGenInBackground(args: ImageGenArgs, context: ImageContext
   try {
     if (isChatRequestCanceled(requestId)) return;
     const content = await makeImage(args, context);
-    if (isChatRequestCanceled(requestId) || !getConversation(conversationId)) return;
-    const message = addMessage({ conversation_id: conversationId, role: 'assistant', content });
-    pushToAllWindows('chat:appendMessage', { conversationId, requestId, message });
+    if (!isChatRequestCanceled(requestId)) append(content, conversationId, requestId);
   } catch (error) {
     console.error('[image_gen bg]', error);
   }
+}
+
+function append(content: string, conversationId: string, requestId = ''): void {
+  if (!getConversation(conversationId)) return;
+  const message = addMessage({ conversation_id: conversationId, role: 'assistant', content });
+  pushToAllWindows('chat:appendMessage', { conversationId, requestId, message });
+}
+
+/** For a picture that comes after a restart. Where the agent wanted a copy of it is no longer known. */
+export function appendLateImage(conversationId: string, { prompt, result_path }: ImageGeneration): void {
+  append(showImage(prompt, join(getDataDir(), result_path)), conversationId);
 }
 
 /** The text of the message that shows the picture, or says why there is none. */

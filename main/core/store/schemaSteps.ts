@@ -107,6 +107,9 @@ const STEPS: Step[] = [
        CREATE INDEX IF NOT EXISTS idx_knowledge_bases_category_created ON knowledge_bases(category_id, created_at)`),
   addColumns('messages', { call_thoughts: TEXT }),
   addColumns('messages', { unfinished: TEXT }),
+  run(`CREATE TABLE IF NOT EXISTS image_tasks (
+         generation_id TEXT PRIMARY KEY REFERENCES image_generations(id) ON DELETE CASCADE, task_id ${TEXT},
+         account_id ${COUNT}, canvas_project_id ${TEXT}, canvas_node_id ${TEXT}, conversation_id ${TEXT})`),
 ];
 
 export function runMigrations(database: Database): void {

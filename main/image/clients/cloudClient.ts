@@ -1,6 +1,6 @@
 // Pictures from the cloud's gateway, at once or as a task. A login that expires on the way is renewed.
 import { isRecord } from '#common/loose';
-import { getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';
+import { getCloudAccountId, getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';
 import type { Response } from '#main/core/http';
 import { readSubmission } from '../transport/answers';
 import { quoteService } from '../transport/errorTexts';
@@ -9,12 +9,23 @@ import { pollAsyncTask } from '../transport/polling';
 import { postRequest, ServiceRefusal } from '../transport/requests';
 import { type ImageRequest, withSnapshot } from '../transport/snapshot';
 import type { Timing } from '../transport/timing';
-import { beginRequest, IMAGE_API_ERROR, type ImageApiResult, type ImageOrder, requireResults } from './order';
+import {
+  beginRequest,
+  IMAGE_API_ERROR,
+  type ImageApiResult,
+  type ImageOrder,
+  type NoteTask,
+  requireResults,
+} from './order';
 import { prepareUploads } from './references';
 
 type Login = ReturnType<typeof takeLogin>;
 
-export async function callCloudImageAPI(order: ImageOrder, cloudModelId?: number): Promise<ImageApiResult[]> {
+export async function callCloudImageAPI(
+  order: ImageOrder,
+  noteTask: NoteTask,
+  cloudModelId?: number,
+): Promise<ImageApiResult[]> {
   const { timing } = order;
   const login = takeLogin();
   const request = await buildRequest(order, cloudModelId, login);
@@ -23,15 +34,20 @@ export async function callCloudImageAPI(order: ImageOrder, cloudModelId?: number
     if (!answer.task_id) return requireResults(answer.data, answer, login.secrets);
     const taskId = String(answer.task_id);
     console.log('[ImageGen] Cloud task submitted:', taskId);
-    return pollAsyncTask({
-      ...login,
-      statusUrl: `${getCloudGatewayUrl()}/images/status/${encodeURIComponent(taskId)}`,
-      taskId,
-      errorPrefix: IMAGE_API_ERROR,
-      timing,
-      stateField: 'status',
-      parseStatus: (record) => parseStatus(record, login.secrets),
-    });
+    if (login.accountId) await noteTask(taskId, login.accountId); // otherwise nobody could tell whose it is
+    return pollCloudTask(taskId, timing, login);
+  });
+}
+
+export function pollCloudTask(taskId: string, timing: Timing, login = takeLogin()): Promise<ImageApiResult[]> {
+  return pollAsyncTask({
+    ...login,
+    statusUrl: `${getCloudGatewayUrl()}/images/status/${encodeURIComponent(taskId)}`,
+    taskId,
+    errorPrefix: IMAGE_API_ERROR,
+    timing,
+    stateField: 'status',
+    parseStatus: (record) => parseStatus(record, login.secrets),
   });
 }
 
@@ -41,6 +57,7 @@ function takeLogin() {
   const secrets = [token];
   return {
     secrets,
+    accountId: getCloudAccountId(),
     headers: () => ({ Authorization: `Bearer ${token}` }),
     async renewLogin(reason: string): Promise<boolean> {
       const renewed = await renewCloudToken(token, reason);

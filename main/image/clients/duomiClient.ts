@@ -11,7 +11,8 @@ import type { Answer } from '../transport/parseAnswer';
 import { pollAsyncTask } from '../transport/polling';
 import { postRequest } from '../transport/requests';
 import { type ImageRequest, withSnapshot } from '../transport/snapshot';
-import { type ImageApiResult, type ImageOrder, readResults } from './order';
+import type { Timing } from '../transport/timing';
+import { type ImageApiResult, type ImageOrder, type NoteTask, readResults } from './order';
 import { applyProviderPatches, patchesOf } from './patches';
 import { prepareUploads, toDataUrl } from './references';
 
@@ -19,11 +20,13 @@ const MODEL = 'gpt-image-2';
 const FAILED_STATES: unknown[] = ['failed', 'error', 'cancelled'];
 const MOST_FAILED_POLLS = 12;
 
-export async function callDuoMiImageAPI(provider: ModelProvider, order: ImageOrder): Promise<ImageApiResult[]> {
+export async function callDuoMiImageAPI(
+  provider: ModelProvider,
+  order: ImageOrder,
+  noteTask: NoteTask,
+): Promise<ImageApiResult[]> {
   const { timing } = order;
-  const base = normalizeApiBase(provider.api_base);
-  const login = { Authorization: sendableKey(provider.api_key) };
-  const secrets = findSecrets([login, Object.fromEntries(patchesOf(provider))]);
+  const { base, login, secrets } = accessTo(provider);
   const request: ImageRequest = {
     channel: 'duomi',
     url: `${base}/images/generations?async=true`,
@@ -39,18 +42,30 @@ export async function callDuoMiImageAPI(provider: ModelProvider, order: ImageOrd
     });
     const taskId = readTaskId(await readSubmission(response, '多米 API ', secrets), secrets);
     console.log('[ImageGen] DuoMi task submitted:', taskId);
-    return pollAsyncTask({
-      statusUrl: `${base}/tasks/${encodeURIComponent(taskId)}`,
-      taskId,
-      errorPrefix: '多米 API',
-      secrets,
-      timing,
-      headers: () => login,
-      maxConsecutiveTransientFailures: MOST_FAILED_POLLS,
-      stateField: 'state',
-      parseStatus: (record) => parseStatus(record, taskId, secrets),
-    });
+    await noteTask(taskId);
+    return pollDuoMiTask(provider, taskId, timing);
   });
+}
+
+export function pollDuoMiTask(provider: ModelProvider, taskId: string, timing: Timing): Promise<ImageApiResult[]> {
+  const { base, login, secrets } = accessTo(provider);
+  return pollAsyncTask({
+    statusUrl: `${base}/tasks/${encodeURIComponent(taskId)}`,
+    taskId,
+    errorPrefix: '多米 API',
+    secrets,
+    timing,
+    headers: () => login,
+    maxConsecutiveTransientFailures: MOST_FAILED_POLLS,
+    stateField: 'state',
+    parseStatus: (record) => parseStatus(record, taskId, secrets),
+  });
+}
+
+function accessTo(provider: ModelProvider) {
+  const login = { Authorization: sendableKey(provider.api_key) };
+  const secrets = findSecrets([login, Object.fromEntries(patchesOf(provider))]);
+  return { base: normalizeApiBase(provider.api_base), login, secrets };
 }
 
 async function buildBody(provider: ModelProvider, order: ImageOrder): Promise<Record<string, unknown>> {

@@ -22,6 +22,12 @@ export interface ImageOrder {
   timing: Timing;
 }
 
+/**
+ * Told as soon as a service has taken the order as a task: by that id the picture is found again. `accountId` is the
+ * cloud's account that pays for it.
+ */
+export type NoteTask = (taskId: string, accountId?: number) => Promise<void>;
+
 export interface ImageApiResult {
   /** What the service sent as `b64_json`. */
   picture?: PictureData;

@@ -25,6 +25,9 @@ interface AsyncTaskPollConfig<Result> {
   parseStatus(record: Answer): Result | undefined;
 }
 
+/** The service has said how the task ended: no later question will bring its picture. */
+export class TaskEnded extends Error {}
+
 /** Neither a record nor a failure after a renewed login. */
 type Cycle = { record?: Answer; failure?: string; isUnanswered?: boolean };
 
@@ -52,11 +55,19 @@ export async function pollAsyncTask<Result>(config: AsyncTaskPollConfig<Result>)
     failures = 0;
     const state = record[config.stateField];
     if (state) lastStatus = `, last_status=${quoteService(state, config.secrets)}`;
-    const result = config.parseStatus(record);
+    const result = readResult(record, config);
     if (result) return result;
   }
   const waited = `>${timing.maxWaitMs / 1000}s 未完成`;
   throw new Error(`${errorPrefix} 任务超时（${waited}，task_id=${taskId}${lastStatus}${lastError}）`);
+}
+
+function readResult<Result>(record: Answer, { parseStatus }: AsyncTaskPollConfig<Result>): Result | undefined {
+  try {
+    return parseStatus(record);
+  } catch (error) {
+    throw new TaskEnded(messageOf(error), { cause: error });
+  }
 }
 
 /** Throws for an answer that no later one will mend. */
@@ -72,7 +83,7 @@ async function askOnce(config: AsyncTaskPollConfig<unknown>): Promise<Cycle> {
   }
   const { status } = response;
   const text = await readResponseError(response, secrets);
-  if (status === 404) throw new ServiceRefusal(errorPrefix, status, `任务不存在或已过期 (task_id=${taskId})`);
+  if (status === 404) throw new TaskEnded(`${errorPrefix} 404: 任务不存在或已过期 (task_id=${taskId})`);
   if (status !== 401 && status !== 403) return { failure: text };
   const refusal = new ServiceRefusal(errorPrefix, status, text);
   try {

@@ -195,6 +195,13 @@ test('without a connection the account of the last run stays shown, and its data
   expect(askedFor('/auth/me')).toBe(2);
 });
 
+test('the back end hears whose login it holds, and never takes it for that of an account before', async () => {
+  page.stored.set('cloud_user', '{"id":9,"username":"before"}');
+  await store.login('demo', 'x');
+  await store.fetchMe();
+  expect(page.pushed).toMatchObject({ token: ['t', 't'], account: [undefined, 1] });
+});
+
 test('the gift of a registration waits for its notice', async () => {
   await store.register({ username: 'new', password: 'x' });
   expect(store.consumeBonus()).toMatchObject({ token: 50 });

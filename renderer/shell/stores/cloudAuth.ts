@@ -16,8 +16,15 @@ import {
 import type { CloudAnnouncement } from '#common/cloud/site';
 import { messageOf } from '#common/errors';
 import { cloudAuth, cloudClient, type Registration } from '../cloud/endpoints';
-import { clearCloudAuth, currentLogin, getCloudToken, setCloudToken, startCloudLogin, USER_KEY } from '../cloud/token';
-import { readStored, writeStored } from '../storage';
+import {
+  clearCloudAuth,
+  currentLogin,
+  getCloudToken,
+  keepUser,
+  recallUser,
+  setCloudToken,
+  startCloudLogin,
+} from '../cloud/token';
 import { createBalanceRefresh } from './balanceRefresh';
 import { keepAsking } from './keepAsking';
 
@@ -75,9 +82,9 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
     return Number(total ?? account.balances.find((balance) => balance.type === type)?.amount ?? 0);
   }
 
-  function keepUser(user: CloudUser) {
+  function setUser(user: CloudUser) {
     account.user = user;
-    writeStored(USER_KEY, user);
+    keepUser(user);
   }
 
   async function signIn(asked: Promise<LoginAnswer & { bonus?: RegisterBonus }>): Promise<CloudUser> {
@@ -87,7 +94,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
       if (!token) throw new Error('服务器返回了无效的响应');
       startCloudLogin(token);
       resetAccount();
-      keepUser(user);
+      setUser(user);
       if (bonus) pendingBonus.value = bonus;
       const load = ++loads;
       if (await loadAccount(load)) void loadDetails(load);
@@ -135,7 +142,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
   async function fetchMe() {
     const login = currentLogin();
     const user = await cloudAuth.me();
-    if (login === currentLogin()) keepUser(user);
+    if (login === currentLogin()) setUser(user);
   }
 
   /** Renews the token before it expires; the cloud client does so by itself afterwards. */
@@ -235,7 +242,7 @@ export const useCloudAuthStore = defineStore('cloudAuth', () => {
 
   function init() {
     syncTokenState();
-    account.user = isLoggedIn.value ? ((readStored(USER_KEY) as CloudUser | undefined) ?? null) : null;
+    account.user = (isLoggedIn.value && recallUser()) || null;
     // Without the cloud the account of the last run stays shown.
     keepAsking(
       () => isLoggedIn.value && !hasData.value && !loading.value,

@@ -1,7 +1,7 @@
 import type { LlmCallOptions, ModelMessage } from '#common/chat';
 import type { CanvasCharacterInput, CanvasNode, CanvasProject } from '#common/records/canvas';
 import type { GenerateImagesOptions, ImageGeneration } from '#common/records/imageGeneration';
-import type { MattingSegmentInput, MattingSegmentResult } from '#common/records/matting';
+import type { MattingSegmentInput, MattingSegmentResult, MattingTask } from '#common/records/matting';
 import { currentLogin } from '#shell/cloud/token';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
@@ -17,6 +17,8 @@ export interface EngineServices extends StoredFiles {
   /** Settles with the picture's end, whichever page has ordered it. Null when none was ordered under this id. */
   awaitGeneration(id: string): Promise<ImageGeneration | null>;
   segment(order: MattingSegmentInput): Promise<MattingSegmentResult>;
+  /** The same for a cut-out */
+  awaitCutOut(id: string): Promise<MattingTask | null>;
   /** Takes the place of every earlier file of the node. */
   saveNodeImage(projectId: string, nodeId: string, dataUrl: string): Promise<{ image_path: string }>;
   createCharacter(projectId: string, character: CanvasCharacterInput): Promise<{ id: string }>;
@@ -51,6 +53,19 @@ export type Executor = (job: Job) => Promise<void>;
 /** After the checks that need no service: a node that fails those never shows that it works. */
 export function markRunning({ node, open }: Job): Promise<void> {
   return open.patchNodeData(node.id, { status: 'running', error: '' });
+}
+
+/** The same for what is made behind the pages. Answers the id under which the next page finds it if this one goes. */
+export async function markOrdering({ node, open }: Job): Promise<string> {
+  const order_id = crypto.randomUUID();
+  await open.patchNodeData(node.id, { status: 'running', error: '', order_id });
+  return order_id;
+}
+
+/** For an order of an earlier page that has brought nothing. Where there is no reason for it, the node can be run again. */
+export async function endInVain({ node, open }: Job, reason?: string): Promise<void> {
+  if (reason) throw new Error(reason);
+  await open.patchNodeData(node.id, { status: 'idle', error: '' });
 }
 
 /**

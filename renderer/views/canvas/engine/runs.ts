@@ -8,12 +8,12 @@ import { translateError } from '#shell/errorMessages';
 import { type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
 import type { OpenProject } from '../project/openProject';
 import type { EngineServices } from './executor';
-import { EXECUTORS } from './executors/index';
-import { resumeGeneration } from './executors/pictures';
+import { EXECUTORS, RESUMERS } from './executors/index';
 import { checkRequiredInputs, getPredecessors, planRun } from './graphRules';
 import { runSchedule } from './scheduler';
 import { ENGINE_SERVICES } from './services';
 import { getUpstreamData } from './upstream';
+import { isVideoOpen } from './video/following';
 
 export interface RunResult {
   ok: boolean;
@@ -130,12 +130,22 @@ export function executeSingleNode(open: OpenProject, nodeId: string, services = 
   });
 }
 
-/** Takes up the pictures whose page was closed or loaded anew before they came. The run itself does not go on. */
-export function resumePictures(open: OpenProject, services: EngineServices): void {
+function isOrderOpen({ type, data }: CanvasNode): boolean {
+  return type === 'aiVideo' ? isVideoOpen(data) : data.status === 'running' && Boolean(data.order_id);
+}
+
+/**
+ * Brings the nodes what they have ordered from earlier pages. The runs themselves do not go on. Answers the nodes that it
+ * waits for: nothing has interrupted those.
+ */
+export function resumeOrders(open: OpenProject, services: EngineServices): CanvasNode[] {
+  const waiting: CanvasNode[] = [];
   for (const node of open.nodes) {
-    const { status, order_id } = node.data;
-    if (status !== 'running' || !order_id || open.isWorkingOn(node.id)) continue;
-    const resume = () => executeNode(open, node, services, resumeGeneration);
-    keepRunsAway(node.id, resume).catch(() => {}); // the next opening resumes it again
+    const resume = entryOf(RESUMERS, node.type);
+    if (!resume || !isOrderOpen(node) || open.isWorkingOn(node.id)) continue;
+    waiting.push(node);
+    const work = () => executeNode(open, node, services, resume);
+    keepRunsAway(node.id, work).catch(() => {}); // the next opening resumes it again
   }
+  return waiting;
 }

@@ -14,6 +14,7 @@ export const ENGINE_SERVICES: EngineServices = {
   generateImages: (order) => api.imageGen.invoke('generate', { ...order, omitRefImages: true }),
   awaitGeneration: (id) => api.imageGen.invoke('awaitGeneration', id),
   segment: (order) => api.matting.invoke('segment', order),
+  awaitCutOut: (id) => api.matting.invoke('awaitTask', id),
   saveNodeImage: (projectId, nodeId, dataUrl) => api.canvas.invoke('saveNodeImage', projectId, nodeId, dataUrl),
   createCharacter: (projectId, character) => api.canvas.invoke('createCharacter', projectId, character),
   video: VIDEO_SERVICES,

@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { NodeData } from '#common/records/canvas';
+import { anyRunning } from '#shell/stores/workflowRun';
 import { runWorkflow } from '../engine/runs';
 import { heldModel, startTestBackEnd } from '../testing';
 import { useCanvasStore } from './canvasStore';
@@ -25,19 +26,25 @@ const addChain = () =>
     ],
   });
 
-test('nodes that a closed window left running or blocked can be run again', async () => {
+test('nodes that a closed window left running or blocked can be run again, unless their order goes on', async () => {
   const statuses = ['running', 'blocked', 'error'] as const;
   const nodes = Object.fromEntries(
     statuses.map((status) => [status, ['aiText', { status, error: '原因' }] as [string, NodeData]]),
   );
-  const open = await load(backEnd.add({ nodes }));
+  const ordered = { status: 'running', order_id: 'o' } as const;
+  let endOrder = (_: null) => {};
+  backEnd = startTestBackEnd({ imageGen: { invoke: () => new Promise((resolve) => (endOrder = resolve)) } });
+  const open = await load(backEnd.add({ nodes: { ...nodes, ordered: ['text2img', ordered] } }));
   const expected = [
     { status: 'idle', error: '' },
     { status: 'idle', error: '' },
     { status: 'error', error: '原因' },
+    ordered,
   ];
   expect(open.nodes.map(({ data }) => data)).toEqual(expected);
-  expect(statuses.map(backEnd.stored)).toEqual(expected);
+  expect([...statuses, 'ordered'].map(backEnd.stored)).toEqual(expected);
+  endOrder(null);
+  await expect.poll(() => anyRunning.value).toBe(false);
 });
 
 test('a load that fails, finds nothing or is overtaken changes nothing', async () => {

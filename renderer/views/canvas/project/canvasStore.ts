@@ -1,10 +1,9 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
-import type { CanvasProject, CanvasProjectInput } from '#common/records/canvas';
+import type { CanvasNode, CanvasProject, CanvasProjectInput } from '#common/records/canvas';
 import { useRecordList } from '#shell/stores/recordList';
-import { resumePictures } from '../engine/runs';
+import { resumeOrders } from '../engine/runs';
 import { ENGINE_SERVICES } from '../engine/services';
-import { resumeVideoTasks } from '../engine/video/following';
 import { createOpenProject, getHeldProject, type OpenProject } from './openProject';
 
 async function readProject(id: string): Promise<OpenProject | undefined> {
@@ -17,10 +16,11 @@ async function readProject(id: string): Promise<OpenProject | undefined> {
 }
 
 /** Runs live in the pages alone, so the store keeps "running" and "blocked" when the window closes during one. */
-function resetInterrupted(open: OpenProject) {
+function resetInterrupted(open: OpenProject, waiting: CanvasNode[]) {
   for (const node of open.nodes) {
     const { status } = node.data;
-    if ((status !== 'running' && status !== 'blocked') || open.isWorkingOn(node.id)) continue;
+    if (status !== 'running' && status !== 'blocked') continue;
+    if (waiting.includes(node) || open.isWorkingOn(node.id)) continue;
     node.data = { ...node.data, status: 'idle', error: '' };
     api.canvas.invoke('updateNode', node.id, { data: node.data }).catch(() => {}); // the next opening resets it again
   }
@@ -49,10 +49,7 @@ export const useCanvasStore = defineStore('canvas', () => {
     const read = getHeldProject(id) ?? (await readProject(id));
     if (!read || load !== latestLoad) return undefined;
     const open = getHeldProject(id) ?? read; // work on it may have begun during the reading
-    // First: a node whose video or picture is on its way was not interrupted.
-    resumeVideoTasks(open, ENGINE_SERVICES);
-    resumePictures(open, ENGINE_SERVICES);
-    resetInterrupted(open);
+    resetInterrupted(open, resumeOrders(open, ENGINE_SERVICES));
     opened.value = open;
     return open;
   }

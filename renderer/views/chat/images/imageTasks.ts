@@ -1,5 +1,6 @@
 import { onScopeDispose, shallowRef, watch } from 'vue';
 import type { ImageGenProgressEvent } from '#common/records/imageGeneration';
+import { translateError } from '#shell/errorMessages';
 
 /** A picture that an agent makes behind a conversation. */
 export interface ImageTask {
@@ -45,7 +46,7 @@ export function useImageTasks(isRequestCanceled: (requestId?: string) => boolean
     if (isRequestCanceled(requestId)) return close(genId);
     const known = tasks.value.find((task) => task.genId === genId);
     if (event.type === 'generating' && !known) put(genId, { requestId, prompt: event.prompt });
-    if (event.type === 'error') put(genId, { status: 'error', error: event.error || '生成失败' });
+    if (event.type === 'error') put(genId, { status: 'error', error: translateError(event.error || '生成失败') });
     if (event.type !== 'completed') return;
     if (!event.generation) return close(genId); // the user has deleted it meanwhile
     const { result_path, prompt } = event.generation;

@@ -6,8 +6,7 @@ import { CloudRefusal } from '#shell/cloud/request';
 import { cancelWorkflow } from '#shell/stores/workflowRun';
 import { getHeldProject } from '../../project/openProject';
 import { fakeServices, openTestProject } from '../../testing';
-import { executeSingleNode, runWorkflow } from '../runs';
-import { resumeVideoTasks } from '../video/following';
+import { executeSingleNode, resumeOrders, runWorkflow } from '../runs';
 import { createVideoPoller } from '../video/poller';
 import type { VideoServices } from '../video/videoServices';
 
@@ -50,7 +49,8 @@ function setUp(data: NodeData = {}, pictures: Record<string, string> = PICTURES)
   const video = {
     loadCatalog: async () => [MODEL],
     uploadReference: async (file: File) => ({ asset: { url: await file.text() } }),
-    submitTask: vi.fn(async (_request: object) => ({ task: { id: 'task' } })),
+    submitTask: vi.fn(async (_request: object, _card: object) => ({ task: { id: 'task' } })),
+    awaitOrder: async () => project.stored('video')?.cloud_task_id ?? '',
     syncTask: vi.fn(async () => null),
     poller: createVideoPoller({ refresh, wait: promiseTimeout, untilSignedIn: () => cloud.signIn }),
   };
@@ -171,7 +171,7 @@ test('a task that a run gave up waiting for is taken up after a restart, and not
     error: '视频生成超时',
     cloud_task_id: 'old',
   });
-  resumeVideoTasks(open, services);
+  resumeOrders(open, services);
   await runAlone();
   cloud.says = { status: 'completed' };
   await tick();
@@ -224,10 +224,21 @@ test('an opened project asks for its unfinished task once somebody is signed in;
     signIn = resolve;
   });
   cloud.says = new CloudRefusal('视频任务不存在', 404);
-  resumeVideoTasks(open, services);
+  resumeOrders(open, services);
   await tick(60_000);
   expect([refresh.mock.calls, vi.getTimerCount()]).toEqual([[], 0]);
   signIn();
   await tick(0);
   expect([refresh.mock.calls, stored()?.status, open.isWorkingOn('video')]).toEqual([[['old']], 'idle', false]);
+});
+
+test('a page that is opened while a video is being ordered follows the new one, and never the one before', async () => {
+  const { open, services, cloud, video, refresh, stored } = setUp({ status: 'running', cloud_task_id: 'old' });
+  video.awaitOrder = () => promiseTimeout(9000).then(() => 'new');
+  resumeOrders(open, services);
+  cloud.says = { status: 'completed' };
+  await tick();
+  expect(refresh).not.toHaveBeenCalled();
+  await tick();
+  expect([refresh.mock.calls, stored()]).toMatchObject([[['new']], { status: 'done', cloud_task_id: 'new' }]);
 });

@@ -5,7 +5,7 @@ import { matchSku } from '#common/videoSpecs';
 import { dataUriToBlob } from '#shell/pictures/base64';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, isStillWanted, type Job } from '../executor';
+import { type Executor, endInVain, isStillWanted, type Job } from '../executor';
 import { getUpstreamImagesByHandle, upstreamTextOr } from '../upstream';
 import { selectionOf } from '../video/catalog';
 import {
@@ -87,7 +87,8 @@ async function submit(job: Job): Promise<void> {
   await open.patchNodeData(node.id, { sku_key: request.sku_key, status: 'running', error: '', progress: 1 });
   if (!isStillWanted(job)) return;
 
-  const { task } = await services.video.submitTask(request);
+  const card = { canvasProjectId: open.project.id, canvasNodeId: node.id };
+  const { task } = await services.video.submitTask(request, card);
   if (!task?.id) throw new Error('视频任务提交失败');
   try {
     // The earlier video goes only now, so that a refusal leaves it on the card.
@@ -120,4 +121,20 @@ export const executeAiVideoNode: Executor = async (job) => {
   if (!findFollowedTask(job.node)) await submit(job);
   const ending = findFollowedTask(job.node);
   if (ending && workflowRun.workflowRunning) await waitVideoTaskTerminal(job, ending);
+};
+
+/**
+ * Follows the video that the node has ordered from an earlier page. While that order is still on its way, only the back
+ * end knows its task.
+ */
+export const resumeVideo: Executor = async (job) => {
+  const { node, open, services } = job;
+  const isWaiting = node.data.status === 'running';
+  const taskId = isWaiting ? await services.video.awaitOrder(node.id) : node.data.cloud_task_id;
+  if (!taskId) return endInVain(job);
+  if (taskId !== node.data.cloud_task_id) {
+    await open.patchNodeData(node.id, { ...WITHOUT_VIDEO, cloud_task_id: taskId, status: 'running' });
+  }
+  void followVideoTask(job, taskId);
+  void services.video.poller.pokeOnce(taskId);
 };

@@ -6,7 +6,7 @@ import { getSystemPrompt } from '#shell/pictures/imageToPrompt';
 import { anyRunning, workflowRun } from '#shell/stores/workflowRun';
 import { fakeServices, openTestProject, type TestLayout } from '../../testing';
 import type { EngineServices } from '../executor';
-import { executeSingleNode, resumePictures, runWorkflow } from '../runs';
+import { executeSingleNode, resumeOrders, runWorkflow } from '../runs';
 
 interface Case {
   type: string;
@@ -180,32 +180,45 @@ test('a portrait is made without the global prompt, and shows although its chara
   expect(stored('hero')).toMatchObject({ status: 'done', result_path: 'hero.png', character_id: '' });
 });
 
-test.each([
+const DONE = { status: 'done', result_path: 'new.png', ref_images: ['a'] };
+const CUT_OUT = { id: 'o', status: 'completed', result_path: '/data/canvas/p/node_o.png' };
+
+test.each<{ why: string; type: string; record: object | null; left: NodeData }>([
+  { why: 'gets its picture', type: 'text2img', record: DONE, left: { status: 'done', result_path: 'new.png' } },
   {
-    why: 'picture',
-    record: { status: 'done', result_path: 'new.png' },
-    left: { status: 'done', result_path: 'new.png' },
+    why: 'gets its failure',
+    type: 'text2img',
+    record: { status: 'error', error: '被拦截' },
+    left: { status: 'error', error: '被拦截' },
   },
-  { why: 'failure', record: { status: 'error', error: '被拦截' }, left: { status: 'error', error: '被拦截' } },
-  { why: 'missing order', record: null, left: { status: 'idle', result_path: 'old.png' } },
-] as const)(
-  'a node whose page had gone gets its $why, and no run orders again before that',
-  async ({ record, left }) => {
-    const { open, stored } = openTestProject({
-      nodes: {
-        words: ['textInput', { text: '壶' }],
-        node: ['text2img', { status: 'running', order_id: 'o', result_path: 'old.png' }],
-      },
-      edges: [['words', 'node', 'text-input']],
-    });
-    let end = (_: ImageGeneration | null) => {};
-    const awaitGeneration = vi.fn(() => new Promise<ImageGeneration | null>((resolve) => (end = resolve)));
-    const services = fakeServices({ awaitGeneration });
-    for (let opening = 0; opening < 2; opening++) resumePictures(open, services);
-    expect((await runWorkflow(open, services)).message).toBe('有节点正在单独执行，请稍候');
-    end(record && ({ ref_images: ['a'], ...record } as unknown as ImageGeneration));
-    await expect.poll(() => stored('node')).toMatchObject(left);
-    expect(awaitGeneration.mock.calls).toEqual([['o']]);
-    expect(anyRunning.value).toBe(false);
+  {
+    why: 'can run again where nothing was ordered',
+    type: 'text2img',
+    record: null,
+    left: { status: 'idle', result_path: 'old.png' },
   },
-);
+  {
+    why: 'gets its cut-out',
+    type: 'matting',
+    record: CUT_OUT,
+    left: { status: 'done', matting_task_id: 'o', result_path: 'canvas/p/node_o.png' },
+  },
+])('a node whose page had gone $why, and no run orders again before that', async ({ type, record, left }) => {
+  const { open, stored } = openTestProject({
+    nodes: {
+      words: ['textInput', { text: '壶' }],
+      node: [type, { status: 'running', order_id: 'o', result_path: 'old.png' }],
+    },
+    edges: [['words', 'node', 'text-input']],
+  });
+  let end = (_: never) => {};
+  const awaitOrder = vi.fn(() => new Promise<never>((resolve) => (end = resolve)));
+  const services = fakeServices({ awaitGeneration: awaitOrder, awaitCutOut: awaitOrder });
+  expect(resumeOrders(open, services)).toEqual([open.getNode('node')]);
+  expect(resumeOrders(open, services)).toEqual([]);
+  expect((await runWorkflow(open, services)).message).toBe('有节点正在单独执行，请稍候');
+  end(record as never);
+  await expect.poll(() => stored('node')).toMatchObject(left);
+  expect(awaitOrder.mock.calls).toEqual([['o']]);
+  expect(anyRunning.value).toBe(false);
+});

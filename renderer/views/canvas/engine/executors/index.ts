@@ -1,10 +1,16 @@
 import type { ByNodeType } from '#common/canvasNodeTypes';
 import type { Executor } from '../executor';
 import { executeAiText } from './aiText';
-import { executeAiVideoNode } from './aiVideo';
-import { executeMatting } from './matting';
+import { executeAiVideoNode, resumeVideo } from './aiVideo';
+import { executeMatting, resumeCutOut } from './matting';
 import { executeQuickOrchestrator } from './orchestrator';
-import { executeCreateCharacterNode, executeImageResult, executeImg2Img, executeText2Img } from './pictures';
+import {
+  executeCreateCharacterNode,
+  executeImageResult,
+  executeImg2Img,
+  executeText2Img,
+  resumeGeneration,
+} from './pictures';
 import { executeStoryboardNode } from './story';
 import { executeVideoFramesNode, executeVideoReverseNode } from './videoStills';
 import { executeImageRecognition, executeReverse } from './vision';
@@ -24,4 +30,13 @@ export const EXECUTORS: ByNodeType<Executor> = {
   videoReverse: executeVideoReverseNode,
   storyboard: executeStoryboardNode,
   createCharacter: executeCreateCharacterNode,
+};
+
+/** What is made behind the pages outlives them. These bring it to the node that has ordered it. */
+export const RESUMERS: ByNodeType<Executor> = {
+  text2img: resumeGeneration,
+  img2img: resumeGeneration,
+  createCharacter: resumeGeneration,
+  matting: resumeCutOut,
+  aiVideo: resumeVideo,
 };

@@ -1,5 +1,5 @@
 import { messageOf } from '#common/errors';
-import { type Executor, isStillWanted, type Job, markRunning } from '../executor';
+import { type Executor, endInVain, isStillWanted, type Job, markOrdering } from '../executor';
 
 /** The service reads files, so a picture that came inline becomes one, in place of the node's earlier result. */
 async function toStoredPath({ node, open, services }: Job, image: string): Promise<string> {
@@ -22,7 +22,7 @@ export const executeMatting: Executor = async (job) => {
   const source = node.data.matting_source === 'custom' ? 'custom' : 'cloud';
   const providerId = node.data.matting_provider_id;
   if (source === 'custom' && !providerId) throw new Error('自定义模式需要在节点上选择阿里抠图接口');
-  await markRunning(job);
+  const taskId = await markOrdering(job);
 
   const dataDir = await services.getDataDir();
   const localPath = `${dataDir}/${await toStoredPath(job, image)}`;
@@ -35,12 +35,24 @@ export const executeMatting: Executor = async (job) => {
       addToGallery: false,
       canvasProjectId: open.project.id,
       canvasNodeId: node.id,
+      taskId,
     })
     .catch((error) => {
       throw new Error(`抠图调用失败：${messageOf(error)}`);
     });
   if (result.status === 'failed' || !result.resultPath) throw new Error(result.error || '抠图失败');
-  const result_path = toRelativePath(result.resultPath, dataDir);
-  await open.patchNodeData(node.id, { status: 'done', result_path, matting_task_id: result.taskId });
+  await receive(job, result.taskId, result.resultPath);
   if (source === 'cloud') services.refreshBalances();
+};
+
+async function receive({ node, open, services }: Job, matting_task_id: string, path: string) {
+  const result_path = toRelativePath(path, await services.getDataDir());
+  await open.patchNodeData(node.id, { status: 'done', result_path, matting_task_id });
+}
+
+/** Brings a node the cut-out that it ordered from an earlier page. */
+export const resumeCutOut: Executor = async (job) => {
+  const task = await job.services.awaitCutOut(job.node.data.order_id ?? '');
+  if (task?.status === 'completed') await receive(job, task.id, task.result_path);
+  else await endInVain(job, task?.error);
 };

@@ -4,10 +4,8 @@ import type { ImageGeneration } from '#common/records/imageGeneration';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, isStillWanted, type Job, requireModel } from '../executor';
+import { type Executor, endInVain, isStillWanted, type Job, markOrdering, requireModel } from '../executor';
 import { upstreamTextOr } from '../upstream';
-
-const FAILED = '图像生成失败';
 
 function withGlobalPrompt({ open }: Job, prompt: string): string {
   return [open.project.system_prompt.trim(), prompt].filter(Boolean).join('\n\n---\n\n');
@@ -28,10 +26,9 @@ async function readReferences({ node, upstream, services }: Job, whenNoneIsLeft:
 }
 
 /** Of a picture that is paid for but never came, the failure tells the address: nothing else of it is left. */
-function requirePicture([generation]: ImageGeneration[], otherwise: string): ImageGeneration {
-  if (generation?.status === 'done') return generation;
-  if (generation?.result_url) throw new Error(`图片已生成但未能保存，可复制地址访问：${generation.result_url}`);
-  throw new Error(generation?.error || otherwise);
+function failureOf(generation: ImageGeneration | undefined, otherwise = '图像生成失败'): string {
+  if (generation?.result_url) return `图片已生成但未能保存，可复制地址访问：${generation.result_url}`;
+  return generation?.error || otherwise;
 }
 
 /** Nothing when it could not be stored: its picture is paid for, and shows. */
@@ -63,14 +60,12 @@ interface PictureOrder {
   whenFailed?: string;
 }
 
-/** Under an id that the node holds: when this page goes meanwhile, the next one finds the picture by it. */
 async function generate(job: Job, order: PictureOrder) {
   const { node, open, services } = job;
-  const generationId = crypto.randomUUID();
-  await open.patchNodeData(node.id, { status: 'running', error: '', order_id: generationId });
+  const generationId = await markOrdering(job);
   const refImages = await readReferences(job, order.whenUnreadable ?? '');
   if (!isStillWanted(job)) return;
-  const generations = await services.generateImages({
+  const [generation] = await services.generateImages({
     prompt: order.prompt,
     modelProviderId: order.model.providerId,
     modelId: order.model.modelId,
@@ -82,15 +77,15 @@ async function generate(job: Job, order: PictureOrder) {
     generationId,
     ...(refImages.length ? { refImages } : {}),
   });
-  await receive(job, { ...requirePicture(generations, order.whenFailed ?? FAILED), ref_images: refImages });
+  if (generation?.status !== 'done') throw new Error(failureOf(generation, order.whenFailed));
+  await receive(job, { ...generation, ref_images: refImages });
 }
 
-/** Brings a node the picture that it ordered from an earlier page. One that had not come so far can be run again. */
+/** Brings a node the picture that it ordered from an earlier page. */
 export const resumeGeneration: Executor = async (job) => {
-  const { node, open, services } = job;
-  const generation = await services.awaitGeneration(node.data.order_id ?? '');
-  if (generation) await receive(job, requirePicture([generation], FAILED));
-  else await open.patchNodeData(node.id, { status: 'idle' });
+  const generation = await job.services.awaitGeneration(job.node.data.order_id ?? '');
+  if (generation?.status === 'done') await receive(job, generation);
+  else await endInVain(job, generation ? failureOf(generation) : undefined);
 };
 
 export const executeText2Img: Executor = async (job) => {

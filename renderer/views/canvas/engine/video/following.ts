@@ -3,8 +3,7 @@ import type { CloudVideoTask } from '#common/cloud/video';
 import { firstWebAddress } from '#common/paths';
 import type { CanvasNode, NodeData, NodeStatus } from '#common/records/canvas';
 import { buildSyncPayload } from '#views/video/tasks/syncInput';
-import type { OpenProject } from '../../project/openProject';
-import type { EngineServices, Job } from '../executor';
+import type { Job } from '../executor';
 import type { TaskReport } from './poller';
 
 type Place = Pick<Job, 'node' | 'open' | 'services'>;
@@ -114,13 +113,8 @@ export function followVideoTask(place: Place, taskId: string): Ending {
   return ending;
 }
 
-/** Takes up the tasks that were unfinished when the application last ended, and asks for their states at once. */
-export function resumeVideoTasks(open: OpenProject, services: EngineServices): void {
-  for (const node of open.nodes) {
-    const { cloud_task_id: taskId, status, error } = node.data;
-    const hasEnded = status === 'done' || (status === 'error' && error !== TIMED_OUT);
-    if (node.type !== 'aiVideo' || !taskId || hasEnded) continue;
-    if (!open.isWorkingOn(node.id)) void followVideoTask({ node, open, services }, taskId);
-    void services.video.poller.pokeOnce(taskId);
-  }
+/** Whether the node's task had not ended when an earlier page did, as far as the node knows */
+export function isVideoOpen({ cloud_task_id, status, error }: NodeData): boolean {
+  const hasEnded = status === 'done' || (status === 'error' && error !== TIMED_OUT);
+  return status === 'running' || Boolean(cloud_task_id && !hasEnded);
 }

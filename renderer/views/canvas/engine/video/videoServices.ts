@@ -1,6 +1,6 @@
 import { promiseTimeout, until } from '@vueuse/core';
 import type { VideoTaskRequest } from '#common/cloud/video';
-import type { VideoTaskSyncInput } from '#common/records/videoGeneration';
+import type { CardOfVideo, VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { cloudClient } from '#shell/cloud/endpoints';
 import { uploadVideoReference } from '#shell/cloud/videoReference';
 import { useCloudAuthStore } from '#shell/stores/cloudAuth';
@@ -12,7 +12,9 @@ import { createVideoPoller } from './poller';
 export const VIDEO_SERVICES = {
   loadCatalog,
   uploadReference: uploadVideoReference,
-  submitTask: (request: VideoTaskRequest) => api.videoGen.invoke('submitTask', request),
+  submitTask: (request: VideoTaskRequest, card: CardOfVideo) => api.videoGen.invoke('submitTask', request, card),
+  /** Answers the task that the node has in the store, once none is being ordered for it. */
+  awaitOrder: (nodeId: string) => api.videoGen.invoke('awaitOrder', nodeId),
   poller: createVideoPoller({
     refresh: cloudClient.refreshVideoTask,
     wait: promiseTimeout,

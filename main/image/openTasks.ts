@@ -1,0 +1,43 @@
+// The pictures that their services make as tasks, and that have not come yet: what a later start needs to bring them.
+import type { ListedGeneration } from '#common/records/imageGeneration';
+import { getDatabase } from '#main/core/store/database';
+
+/** A service that still speaks of a task after so long will never end it. */
+const ASKED_FOR_MS = 7 * 24 * 60 * 60_000;
+
+export interface OpenTask {
+  generation_id: string;
+  /** As the service calls it */
+  task_id: string;
+  /** Whoever has paid for it in the cloud; 0 for the user's own services */
+  account_id: number;
+  canvas_project_id: string;
+  canvas_node_id: string;
+  /** In which an agent has promised it */
+  conversation_id: string;
+}
+
+type Order = Pick<ListedGeneration, 'session_id' | 'prompt' | 'model_provider_id' | 'model_id' | 'size' | 'quality'>;
+
+export function insertTask(task: OpenTask): void {
+  getDatabase()
+    .prepare(
+      `INSERT INTO image_tasks
+         (generation_id, task_id, account_id, canvas_project_id, canvas_node_id, conversation_id)
+       VALUES (@generation_id, @task_id, @account_id, @canvas_project_id, @canvas_node_id, @conversation_id)`,
+    )
+    .run(task);
+}
+
+export function deleteTask(generationId: string): void {
+  getDatabase().prepare('DELETE FROM image_tasks WHERE generation_id = ?').run(generationId);
+}
+
+export function listTasksOf(accountId: number): (OpenTask & Order)[] {
+  return getDatabase()
+    .prepare<[number, string], OpenTask & Order>(
+      `SELECT image_tasks.*, session_id, prompt, model_provider_id, model_id, size, quality
+       FROM image_tasks JOIN image_generations ON id = generation_id WHERE account_id = ? AND created_at > ?`,
+    )
+    .all(accountId, new Date(Date.now() - ASKED_FOR_MS).toISOString());
+}

@@ -1,0 +1,54 @@
+// Pictures that outlive the application: their services go on making them, and a later start brings them.
+import { INTERRUPTED } from '#common/errors';
+import type { ImageGeneration } from '#common/records/imageGeneration';
+import { awaitPictureAgain } from '#main/canvas/nodes';
+import { awaitImageTask } from './clients/callImageAPI';
+import { isUnderWay, makePictures, type Run, whileUnderWay } from './generateImages';
+import { listTasksOf, type OpenTask } from './openTasks';
+import { TaskEnded } from './transport/polling';
+import { IMAGE_TIMING } from './transport/timing';
+import { writeInTurn } from './writeInTurn';
+
+let showInConversation = (_conversationId: string, _image: ImageGeneration) => {};
+
+/** The agents hand in how such a picture comes into the conversation in which they have promised it. */
+export function provideConversations(show: typeof showInConversation): void {
+  showInConversation = show;
+}
+
+/**
+ * Takes up what this account has paid for and has not got, or without one what the user's own services are making. It
+ * only asks for the tasks: nothing is ordered anew.
+ */
+export function resumePictures(accountId = 0, timing = IMAGE_TIMING): void {
+  for (const task of listTasksOf(accountId)) {
+    if (isUnderWay(task.generation_id)) continue;
+    const { model_provider_id: providerId, model_id: modelId, prompt, size, quality, session_id: sessionId } = task;
+    const conversationId = task.conversation_id;
+    const run: Run = {
+      providerId,
+      order: { modelId, prompt, size, quality, refImages: [], timing },
+      ask: () => awaitImageTask(providerId, task, timing).catch(failInGeneral),
+      output: { sessionId, canvasProjectId: task.canvas_project_id, canvasNodeId: task.canvas_node_id },
+      omitRefImages: true,
+      progress: { source: conversationId ? 'chat' : 'image-gen', conversationId, sessionId, total: 1, completed: 0 },
+    };
+    bring(run, task).catch((error) => console.error('[ImageGen] A picture was not taken up:', error));
+  }
+}
+
+/** As long as the service has not told the end, it matters only that the picture may be paid for. */
+function failInGeneral(cause: unknown): never {
+  if (cause instanceof TaskEnded) throw cause;
+  console.warn('[ImageGen] A task is left to the next start:', cause);
+  throw new Error(INTERRUPTED);
+}
+
+async function bring(run: Run, task: OpenTask): Promise<void> {
+  const { generation_id: genId, canvas_node_id: nodeId, conversation_id: conversationId } = task;
+  const pictures = [{ index: 0, genId }];
+  const made = whileUnderWay(run, pictures, makePictures(run, pictures));
+  if (nodeId) awaitPictureAgain(nodeId, genId);
+  const [image] = await made;
+  if (conversationId && image?.status === 'done') await writeInTurn(() => showInConversation(conversationId, image));
+}
