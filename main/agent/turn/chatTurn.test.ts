@@ -548,6 +548,10 @@ test('a text that is refused ends its own turn, and none after it', async () => 
   expect((await ask('继续', { content: '好' })).slice(1)).toEqual([[...before, '继续'], ['继续']]);
   expect(JSON.stringify(model.requests)).not.toContain('answered'); // what only we know of the messages
   expect(stored().at(-1)).toBe('assistant: 好');
+
+  model.writeNote = () => '闲聊';
+  await ask('再见', { content: '好' });
+  await expect.poll(() => getConversation(conversation.id)?.title).toBe('闲聊');
 });
 
 test('a summary goes without what is refused: questions that got no answer, and the summary before it', async () => {
@@ -755,11 +759,17 @@ test('a conversation names itself, but keeps a title of the user', async () => {
     return '「一二三四五六七八九十一二三四五六七」';
   };
   const title = '一二三四五六七八九十一二三四五';
-  model.replies = [{ content: '你好' }, { content: '你好' }];
+  model.replies = [{ content: '你好' }];
   await send(`看看这篇文章：${'长'.repeat(5000)}`);
   await expect.poll(() => getConversation(conversation.id)?.title).toBe(title);
   const payload = { conversationId: conversation.id, title };
   expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
+
+  conversation = createConversation(bot.id);
+  model.writeNote = ({ messages }) => String(messages[1]?.content);
+  model.replies = [{ calls: [['file_ops', { action: 'exists', path: 'x' }]] }, {}]; // done without a word
+  await send('查一下');
+  await expect.poll(() => getConversation(conversation.id)?.title).toBe('用户: 查一下');
 
   conversation = createConversation(bot.id);
   const asked = new Promise((resolve) => {
@@ -769,6 +779,7 @@ test('a conversation names itself, but keeps a title of the user', async () => {
       return '自动标题';
     };
   });
+  model.replies = [{ content: '你好' }];
   await send('你好');
   await asked;
   expect(getConversation(conversation.id)?.title).toBe('我的标题');
