@@ -64,7 +64,7 @@ function contextOf(
   });
 }
 
-test('tool answers stand directly behind their calls, and exchanges that were cut off are left out whole', () => {
+test('tool answers stand directly behind their calls and in their order, also where the turn was cut off', () => {
   add('user', '1');
   add('assistant', 'half', calls('a', 'b'));
   add('tool', 'only a', { tool_call_id: 'a' });
@@ -72,12 +72,31 @@ test('tool answers stand directly behind their calls, and exchanges that were cu
   add('user', '2');
   add('assistant', '', calls('a', 'b'));
   add('user', 'in between');
-  add('tool', 'A', { tool_call_id: 'a' });
   add('tool', 'B', { tool_call_id: 'b' });
+  add('tool', 'A', { tool_call_id: 'a' });
+  add('assistant', 'no service takes this', calls(''));
+  add('assistant', 'one id', calls('a', 'a'));
+  for (const content of ['first', 'second']) add('tool', content, { tool_call_id: 'a' });
   add('assistant', '\n\u3000\n'); // services refuse blank texts
   add('user', '3');
   const seen = readRecentMessages(conversation.id).map(({ content, tool_calls }) => content || tool_calls.length);
-  expect(seen).toEqual(['1', '[已中断]', '2', 2, 'A', 'B', 'in between', '3']);
+  const cutOff = expect.stringContaining('可能没有运行');
+  expect(seen).toEqual([
+    '1',
+    'half',
+    'only a',
+    cutOff,
+    '[已中断]',
+    '2',
+    2,
+    'A',
+    'B',
+    'in between',
+    'one id',
+    'first',
+    'second',
+    '3',
+  ]);
 });
 
 test('the newest twelve messages go with the question; failed replies and work with tools take no place among them', () => {

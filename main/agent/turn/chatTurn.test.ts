@@ -415,6 +415,28 @@ test.each([
   },
 );
 
+test('the next question knows what was done before a stop, and takes nothing that was busy for done', async () => {
+  const marker = join(workspacePath(conversation.id), 'started');
+  model.replies = [
+    {
+      content: '我来写。',
+      calls: [
+        ['file_ops', { action: 'append', path: 'a.txt', content: '一' }],
+        ['run_command', { command: 'echo > started; exec sleep 60' }],
+        ['file_ops', { action: 'append', path: 'a.txt', content: '二' }],
+      ],
+    },
+  ];
+  const turn = send('写');
+  await vi.waitFor(() => readFileSync(marker), { timeout: 10_000 });
+  cancelChat(conversation.id);
+  await turn;
+  model.replies = [{ content: '好' }];
+  await send('继续');
+  const cutOff = expect.stringContaining('可能没有运行');
+  expect(toolResults(1)).toEqual([expect.stringContaining('"success":true'), cutOff, cutOff]);
+});
+
 test('whoever waits for the turns to end is not kept by a message that comes meanwhile', async () => {
   const started = busyTurn();
   const first = send('运行');
