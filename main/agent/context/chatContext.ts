@@ -5,7 +5,7 @@ import { getSpokenMessages } from '#main/records/messages';
 import { excerptDocument } from './documentExcerpts';
 import { toModelMessage, unansweredIn } from './history';
 import { KNOWLEDGE_ONLY, retrieveKnowledge } from './knowledgeContext';
-import { fitToBudget, getModelPromptBudget } from './promptBudget';
+import { beginningOfCall, callsOf, fitToBudget, getModelPromptBudget } from './promptBudget';
 import { getSummary } from './summaries';
 import { buildSystemPrompt, type PromptSubject } from './systemPrompt';
 
@@ -56,11 +56,21 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
 export function forgetPast(messages: ModelMessage[]): boolean {
   const isUnanswered = ({ past }: ModelMessage) => past === 'unanswered';
   const isForgotten = messages.some(isUnanswered) ? isUnanswered : ({ past }: ModelMessage) => past !== undefined;
-  const kept = messages.filter((message) => !isForgotten(message));
+  const kept = messages.flatMap((message) => (isForgotten(message) ? noteCalls(message) : message));
   const hasForgotten = kept.length < messages.length;
   messages.splice(0, messages.length, ...kept);
   if (hasForgotten) console.warn('[chat] refused, so asked again with less of what was said before');
   return hasForgotten;
+}
+
+/**
+ * What was done for a question without a whole answer, or the model would do it again. The results are left out: what a
+ * tool has read is often what was refused.
+ */
+function noteCalls(message: ModelMessage): ModelMessage[] {
+  if (message.past !== 'unanswered') return [];
+  const lines = callsOf(message).map((call) => `（此前调用过：${beginningOfCall(call)}，结果从略）`);
+  return lines.length ? [{ role: 'user', content: lines.join('\n'), past: 'answered' }] : [];
 }
 
 /** Without what a replaced turn has stored after the question. */

@@ -567,7 +567,8 @@ test('a text that is refused ends its own turn, and none after it', async () => 
   expect(stored().at(-1)).toEqual(refused);
 
   upsertSummary(conversation.id, '说过违禁的事', 5);
-  expect((await ask('继续', { content: '好' })).slice(1)).toEqual([[...before, '继续'], ['继续']]);
+  const withCalls = expect.stringMatching(/^（此前调用过：file_ops {"action":"exists".*结果从略）\n\n继续$/);
+  expect((await ask('继续', { content: '好' })).slice(1)).toEqual([[...before, withCalls], ['继续']]);
   expect(JSON.stringify(model.requests)).not.toContain('answered'); // what only we know of the messages
   expect(stored().at(-1)).toBe('assistant: 好');
 
