@@ -46,7 +46,14 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
       return message === question ? sent : { ...sent, past };
     }),
   );
-  return fitToBudget([...system, ...window], getModelPromptBudget(modelId), { isGuessed: true });
+  const isWhole = (message: ModelMessage, index: number) =>
+    !callsOf(message).length || window[index + 1]?.role === 'tool';
+  const known = [...system, ...window.filter(isWhole)];
+  const fitting = fitToBudget(known, getModelPromptBudget(modelId), { isGuessed: true });
+  // This question may want what was broken off just before it to go on.
+  const brokenOff = window.slice(window.findLastIndex(({ past }) => past === 'answered') + 1);
+  const notes = brokenOff.filter((message) => !fitting.includes(message)).flatMap(noteCalls);
+  return fitting.toSpliced(-1, 0, ...notes);
 }
 
 /**
@@ -65,7 +72,7 @@ export function forgetPast(messages: ModelMessage[]): boolean {
 
 /**
  * What was done for a question without a whole answer, or the model would do it again. The results are left out: what a
- * tool has read is often what was refused.
+ * tool has read is long, and often what a service refuses.
  */
 function noteCalls(message: ModelMessage): ModelMessage[] {
   if (message.past !== 'unanswered') return [];

@@ -28,7 +28,7 @@ export function readRecentMessages(conversationId: string): Message[] {
 
 /**
  * Puts the answers of tool calls directly behind the message that made them, whatever was stored in between, since
- * services refuse anything else. Older work is left out.
+ * services refuse anything else. Of older work only the calls are left.
  */
 function joinToolExchanges(messages: Message[]): Message[] {
   const joined: Message[] = [];
@@ -39,7 +39,7 @@ function joinToolExchanges(messages: Message[]): Message[] {
       const exchange = toolExchange(messages, index);
       work += exchange.length;
       joined.unshift(...exchange);
-    } else if (!message.tool_calls.length && message.role !== 'tool') {
+    } else if (message.role !== 'tool') {
       joined.unshift(message);
     }
   }
