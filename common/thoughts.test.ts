@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
-import { withoutThoughts } from './thoughts';
+import { saidSoFar, withoutThoughts } from './thoughts';
 
 test.each([
   { why: 'thoughts', reply: '\n<think>用户让我</think>\n\n好', said: '好' },
   { why: 'thoughts in two parts', reply: '<think>一</think>\n<THINK>二</THINK>好', said: '好' },
   { why: 'thoughts without their first tag', reply: '用户让我\n</think>\n\n好', said: '好' },
+  { why: 'thoughts that end with a quotation', reply: '我就说 "你好"</think>你好', said: '你好' },
   { why: 'thoughts that never end', reply: '<think>用户让我', said: '' },
   {
     why: 'tags behind thoughts',
@@ -17,4 +18,8 @@ test.each([
   { why: 'no tag', reply: '  3 < 5\n', said: '  3 < 5\n' },
 ])('of a reply with $why, what was said is left', ({ reply, said }) => {
   expect(withoutThoughts(reply)).toBe(said);
+});
+
+test('a reply that has only begun says nothing before its thoughts', () => {
+  expect(['\n<th', '<think>用户', '<b>好'].map(saidSoFar)).toEqual(['', '', '<b>好']);
 });

@@ -64,7 +64,7 @@ function contextOf(
   });
 }
 
-test('tool answers stand directly behind their calls, and exchanges that were cut off are left out whole', () => {
+test('tool answers stand directly behind their calls and in their order, also where the turn was cut off', () => {
   add('user', '1');
   add('assistant', 'half', calls('a', 'b'));
   add('tool', 'only a', { tool_call_id: 'a' });
@@ -72,15 +72,34 @@ test('tool answers stand directly behind their calls, and exchanges that were cu
   add('user', '2');
   add('assistant', '', calls('a', 'b'));
   add('user', 'in between');
-  add('tool', 'A', { tool_call_id: 'a' });
   add('tool', 'B', { tool_call_id: 'b' });
+  add('tool', 'A', { tool_call_id: 'a' });
+  add('assistant', 'no service takes this', calls(''));
+  add('assistant', 'one id', calls('a', 'a'));
+  for (const content of ['first', 'second']) add('tool', content, { tool_call_id: 'a' });
   add('assistant', '\n\u3000\n'); // services refuse blank texts
   add('user', '3');
   const seen = readRecentMessages(conversation.id).map(({ content, tool_calls }) => content || tool_calls.length);
-  expect(seen).toEqual(['1', '[已中断]', '2', 2, 'A', 'B', 'in between', '3']);
+  const cutOff = expect.stringContaining('可能没有运行');
+  expect(seen).toEqual([
+    '1',
+    'half',
+    'only a',
+    cutOff,
+    '[已中断]',
+    '2',
+    2,
+    'A',
+    'B',
+    'in between',
+    'one id',
+    'first',
+    'second',
+    '3',
+  ]);
 });
 
-test('the newest twelve messages go with the question; failed replies and work with tools take no place among them', () => {
+test('the newest twelve messages go with the question; failed replies and work with tools take no place among them', async () => {
   const work = (round: number) => {
     const ids = Array.from({ length: 5 }, (_, index) => `${round}-${index}`);
     add('assistant', '', calls(...ids));
@@ -98,9 +117,27 @@ test('the newest twelve messages go with the question; failed replies and work w
     '答1,问2,答2,问3,答3,问4,问5,答5,问6,答6,问7,答7,再问',
   );
   // Of the work only the newest, since it is long
-  expect(history.filter(isWork).map(({ content }) => content.slice(0, 2))).toEqual(
-    [6, 7].flatMap((round) => ['', ...Array(5).fill(`${round}-`)]),
+  const context = await contextOf();
+  expect(context.flatMap(({ role, content }) => (role === 'tool' ? [content.slice(0, 2)] : []))).toEqual(
+    [6, 7].flatMap((round) => Array(5).fill(`${round}-`)),
   );
+});
+
+test('of long work that was broken off, the next question hears every call, and later ones no more', async () => {
+  add('user', '写');
+  for (let round = 0; round < 8; round++) {
+    add('assistant', '', calls('a'));
+    add('tool', `${round}`, { tool_call_id: 'a' });
+  }
+  add('assistant', '[已中断]');
+  add('user', '继续');
+  const said = async () => (await contextOf()).slice(1).map(({ content }) => content);
+  const note = '（此前调用过：f {}，结果从略）';
+  const newest = [2, 3, 4, 5, 6, 7].flatMap((round) => ['', `${round}`]);
+  expect(await said()).toEqual(['写', ...newest, '[已中断]', note, note, '继续']);
+  add('assistant', '好');
+  add('user', '谢谢');
+  expect(await said()).toEqual(['写', ...newest, '[已中断]', '继续', '好', '谢谢']);
 });
 
 test('what was said last goes with the question, although the model seems to have no room for it', async () => {

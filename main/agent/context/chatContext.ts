@@ -5,7 +5,7 @@ import { getSpokenMessages } from '#main/records/messages';
 import { excerptDocument } from './documentExcerpts';
 import { toModelMessage, unansweredIn } from './history';
 import { KNOWLEDGE_ONLY, retrieveKnowledge } from './knowledgeContext';
-import { fitToBudget, getModelPromptBudget } from './promptBudget';
+import { beginningOfCall, callsOf, fitToBudget, getModelPromptBudget } from './promptBudget';
 import { getSummary } from './summaries';
 import { buildSystemPrompt, type PromptSubject } from './systemPrompt';
 
@@ -46,7 +46,14 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
       return message === question ? sent : { ...sent, past };
     }),
   );
-  return fitToBudget([...system, ...window], getModelPromptBudget(modelId), { isGuessed: true });
+  const isWhole = (message: ModelMessage, index: number) =>
+    !callsOf(message).length || window[index + 1]?.role === 'tool';
+  const known = [...system, ...window.filter(isWhole)];
+  const fitting = fitToBudget(known, getModelPromptBudget(modelId), { isGuessed: true });
+  // This question may want what was broken off just before it to go on.
+  const brokenOff = window.slice(window.findLastIndex(({ past }) => past === 'answered') + 1);
+  const notes = brokenOff.filter((message) => !fitting.includes(message)).flatMap(noteCalls);
+  return fitting.toSpliced(-1, 0, ...notes);
 }
 
 /**
@@ -56,11 +63,21 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
 export function forgetPast(messages: ModelMessage[]): boolean {
   const isUnanswered = ({ past }: ModelMessage) => past === 'unanswered';
   const isForgotten = messages.some(isUnanswered) ? isUnanswered : ({ past }: ModelMessage) => past !== undefined;
-  const kept = messages.filter((message) => !isForgotten(message));
+  const kept = messages.flatMap((message) => (isForgotten(message) ? noteCalls(message) : message));
   const hasForgotten = kept.length < messages.length;
   messages.splice(0, messages.length, ...kept);
   if (hasForgotten) console.warn('[chat] refused, so asked again with less of what was said before');
   return hasForgotten;
+}
+
+/**
+ * What was done for a question without a whole answer, or the model would do it again. The results are left out: what a
+ * tool has read is long, and often what a service refuses.
+ */
+function noteCalls(message: ModelMessage): ModelMessage[] {
+  if (message.past !== 'unanswered') return [];
+  const lines = callsOf(message).map((call) => `（此前调用过：${beginningOfCall(call)}，结果从略）`);
+  return lines.length ? [{ role: 'user', content: lines.join('\n'), past: 'answered' }] : [];
 }
 
 /** Without what a replaced turn has stored after the question. */

@@ -16,6 +16,11 @@ import { groupsFrom } from './promptBudget';
  */
 export const RECENT_MESSAGES = 12;
 
+/** For a call that was busy, or still waiting, when its turn was cut off */
+const NO_RESULT = JSON.stringify({
+  error: '回复在这一步结束前中断：它可能没有运行，也可能已经做了一部分，甚至全部。请先查看实际情况，再决定是否重做',
+});
+
 /** The question, which is stored last, and what the model gets to see of the conversation before it. */
 export function readRecentMessages(conversationId: string): Message[] {
   return joinToolExchanges(getSpokenAndWork(conversationId, RECENT_MESSAGES + 1));
@@ -23,7 +28,7 @@ export function readRecentMessages(conversationId: string): Message[] {
 
 /**
  * Puts the answers of tool calls directly behind the message that made them, whatever was stored in between, since
- * services refuse anything else. An exchange that was cut off is left out whole, and so is older work.
+ * services refuse anything else. Of older work only the calls are left.
  */
 function joinToolExchanges(messages: Message[]): Message[] {
   const joined: Message[] = [];
@@ -34,22 +39,25 @@ function joinToolExchanges(messages: Message[]): Message[] {
       const exchange = toolExchange(messages, index);
       work += exchange.length;
       joined.unshift(...exchange);
-    } else if (!message.tool_calls.length && message.role !== 'tool') {
+    } else if (message.role !== 'tool') {
       joined.unshift(message);
     }
   }
   return joined;
 }
 
+/** Every call gets its answer, in the order of the calls. Some services give several of them one id. */
 function toolExchange(messages: Message[], index: number): Message[] {
   const call = messages[index] as Message;
-  const ids = call.tool_calls.map(({ id }) => id).filter(Boolean);
   const end = messages.findIndex((later, position) => position > index && later.tool_calls.length > 0);
-  const answers = messages
-    .slice(index + 1, end < 0 ? undefined : end) // the same ids may come again in a later round
-    .filter(({ role, tool_call_id }) => role === 'tool' && ids.includes(tool_call_id));
-  const isComplete = ids.length > 0 && ids.every((id) => answers.some(({ tool_call_id }) => tool_call_id === id));
-  return isComplete ? [call, ...answers] : [];
+  const left = new Set(messages.slice(index + 1, end < 0 ? undefined : end)); // the same ids may come in a later round
+  const answers = call.tool_calls.map(({ id }): Message => {
+    const answer = [...left].find(({ tool_call_id }) => tool_call_id === id);
+    if (!answer) return { ...call, role: 'tool', content: NO_RESULT, tool_calls: [], tool_call_id: id };
+    left.delete(answer);
+    return answer;
+  });
+  return answers.every(({ tool_call_id }) => tool_call_id) ? [call, ...answers] : [];
 }
 
 /**

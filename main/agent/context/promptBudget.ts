@@ -1,5 +1,5 @@
 // How much of a conversation fits into a model's context.
-import type { ModelMessage } from '#common/chat';
+import type { ModelMessage, ToolCall } from '#common/chat';
 import { startOf } from '../tools/longTexts';
 
 const DEFAULT_TOTAL_CONTEXT = 32_000;
@@ -69,7 +69,7 @@ function estimateMessageTokens(message: ModelMessage): number {
   return tokens.reduce((sum, each) => sum + each, MESSAGE_TOKENS);
 }
 
-const callsOf = (message: ModelMessage) => (message.role === 'assistant' && message.tool_calls) || [];
+export const callsOf = (message: ModelMessage) => (message.role === 'assistant' && message.tool_calls) || [];
 
 /**
  * Leaves out what can best be done without, until the rest fits: first the work with tools for earlier questions, then
@@ -108,14 +108,19 @@ export function fitToBudget(messages: ModelMessage[], budget: number, { isGuesse
 
 /** Told beside the question, since a model takes what it said itself for its own way of calling tools. */
 function noteOf([calling, ...results]: ModelMessage[], characters: number): ModelMessage {
-  const beginningOf = (text: string) =>
-    startOf(text, characters).replace(/\s+/g, ' ') + (text.length > characters ? '…' : '');
-  const lines = (calling ? callsOf(calling) : []).map(({ function: { name, arguments: written } }, index) => {
+  const lines = (calling ? callsOf(calling) : []).map((call, index) => {
     const result = String(results[index]?.content ?? '');
-    return `（这一步已经做过：${name} ${beginningOf(written)}，结果是 ${beginningOf(result)}）`;
+    return `（这一步已经做过：${beginningOfCall(call, characters)}，结果是 ${beginningOf(result, characters)}）`;
   });
   return { role: 'user', content: lines.join('\n') };
 }
+
+export function beginningOfCall({ function: { name, arguments: written } }: ToolCall, characters = NOTED_CHARACTERS) {
+  return `${name} ${beginningOf(written, characters)}`;
+}
+
+const beginningOf = (text: string, characters: number) =>
+  startOf(text, characters).replace(/\s+/g, ' ') + (text.length > characters ? '…' : '');
 
 /** Each group begins with a message of this role; the first one may lack it. */
 export function groupsFrom<Each extends { role: string }>(messages: Each[], role: Each['role']): Each[][] {

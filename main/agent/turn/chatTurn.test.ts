@@ -415,6 +415,28 @@ test.each([
   },
 );
 
+test('the next question knows what was done before a stop, and takes nothing that was busy for done', async () => {
+  const marker = join(workspacePath(conversation.id), 'started');
+  model.replies = [
+    {
+      content: '我来写。',
+      calls: [
+        ['file_ops', { action: 'append', path: 'a.txt', content: '一' }],
+        ['run_command', { command: 'echo > started; exec sleep 60' }],
+        ['file_ops', { action: 'append', path: 'a.txt', content: '二' }],
+      ],
+    },
+  ];
+  const turn = send('写');
+  await vi.waitFor(() => readFileSync(marker), { timeout: 10_000 });
+  cancelChat(conversation.id);
+  await turn;
+  model.replies = [{ content: '好' }];
+  await send('继续');
+  const cutOff = expect.stringContaining('可能没有运行');
+  expect(toolResults(1)).toEqual([expect.stringContaining('"success":true'), cutOff, cutOff]);
+});
+
 test('whoever waits for the turns to end is not kept by a message that comes meanwhile', async () => {
   const started = busyTurn();
   const first = send('运行');
@@ -545,9 +567,14 @@ test('a text that is refused ends its own turn, and none after it', async () => 
   expect(stored().at(-1)).toEqual(refused);
 
   upsertSummary(conversation.id, '说过违禁的事', 5);
-  expect((await ask('继续', { content: '好' })).slice(1)).toEqual([[...before, '继续'], ['继续']]);
+  const withCalls = expect.stringMatching(/^（此前调用过：file_ops {"action":"exists".*结果从略）\n\n继续$/);
+  expect((await ask('继续', { content: '好' })).slice(1)).toEqual([[...before, withCalls], ['继续']]);
   expect(JSON.stringify(model.requests)).not.toContain('answered'); // what only we know of the messages
   expect(stored().at(-1)).toBe('assistant: 好');
+
+  model.writeNote = () => '闲聊';
+  await ask('再见', { content: '好' });
+  await expect.poll(() => getConversation(conversation.id)?.title).toBe('闲聊');
 });
 
 test('a summary goes without what is refused: questions that got no answer, and the summary before it', async () => {
@@ -755,11 +782,17 @@ test('a conversation names itself, but keeps a title of the user', async () => {
     return '「一二三四五六七八九十一二三四五六七」';
   };
   const title = '一二三四五六七八九十一二三四五';
-  model.replies = [{ content: '你好' }, { content: '你好' }];
+  model.replies = [{ content: '你好' }];
   await send(`看看这篇文章：${'长'.repeat(5000)}`);
   await expect.poll(() => getConversation(conversation.id)?.title).toBe(title);
   const payload = { conversationId: conversation.id, title };
   expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
+
+  conversation = createConversation(bot.id);
+  model.writeNote = ({ messages }) => String(messages[1]?.content);
+  model.replies = [{ calls: [['file_ops', { action: 'exists', path: 'x' }]] }, {}]; // done without a word
+  await send('查一下');
+  await expect.poll(() => getConversation(conversation.id)?.title).toBe('用户: 查一下');
 
   conversation = createConversation(bot.id);
   const asked = new Promise((resolve) => {
@@ -769,6 +802,7 @@ test('a conversation names itself, but keeps a title of the user', async () => {
       return '自动标题';
     };
   });
+  model.replies = [{ content: '你好' }];
   await send('你好');
   await asked;
   expect(getConversation(conversation.id)?.title).toBe('我的标题');

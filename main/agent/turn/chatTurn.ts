@@ -201,9 +201,6 @@ async function answer(turn: ChatTurn): Promise<string> {
     if (!tool_calls) return closingOf(turn, reply, round > 1);
     addMessage({ conversation_id: conversationId, role: 'assistant', content, tool_calls }, thoughts);
     const { results, hasOrderedImage } = await runToolRound(turn, tool_calls);
-    for (const result of results) {
-      addMessage({ conversation_id: conversationId, ...result });
-    }
     messages.push({ role: 'assistant', content, tool_calls, thoughts }, ...results);
     push({ type: 'tool_done' });
     if (hasOrderedImage) {

@@ -28,6 +28,8 @@ export async function maybeGenerateTitle(conversationId: string, providerId: str
     const spoken = getSpokenMessages(conversationId);
     const count = TITLE_SOURCES.get(spoken.filter(({ role }) => role === 'user').length);
     if (!count || getConversation(conversationId)?.title_by_user) return;
+    const unanswered = unansweredIn(spoken);
+    const answered = spoken.filter((message) => !unanswered.has(message)); // the others may be refused again
     const messages: ModelMessage[] = [
       {
         role: 'system',
@@ -35,7 +37,7 @@ export async function maybeGenerateTitle(conversationId: string, providerId: str
       },
       {
         role: 'user',
-        content: spoken
+        content: (answered.length ? answered : spoken)
           .slice(0, count)
           .map((message) => toLine(message).slice(0, TITLE_SOURCE_LENGTH))
           .join('\n'),

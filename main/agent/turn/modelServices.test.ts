@@ -47,6 +47,7 @@ test.each(CHAT_KINDS)('a whole conversation with %s', async (name) => {
     addMessage({ conversation_id, role: 'assistant', content: '', tool_calls: [call] }, thoughts);
     addMessage({ conversation_id, role: 'tool', content: '{}', tool_call_id: 'other' });
   }
+  addMessage({ conversation_id, role: 'assistant', content: '', tool_calls: [{ ...call, id: 'stopped' }] });
 
   await send('查一下文件');
   await expect.poll(() => getConversation(conversation_id)?.title).toBe('好的');
@@ -65,7 +66,7 @@ test.each(CHAT_KINDS)('a whole conversation with %s', async (name) => {
   expect(JSON.stringify(stored)).not.toMatch(/想一想|signed|别人的/);
   const said = stored.filter(({ role }) => role === 'assistant');
   expect(said.filter(({ content }) => content.endsWith('好的'))).toHaveLength(4);
-  const [callsOfOthers, , ...own] = said.filter(({ tool_calls }) => tool_calls.length);
+  const [callsOfOthers, , , ...own] = said.filter(({ tool_calls }) => tool_calls.length);
   expect(callsOfOthers?.tool_calls).toEqual([call]);
   const sent = JSON.stringify(service.requests);
   expect([own.length, sent.includes('当前模型不能调用工具')]).toEqual(own.length ? [4, false] : [0, true]);

@@ -1,7 +1,7 @@
 // Which conversation has a running turn, and which turns were cancelled and why. Nothing of it is stored.
 import type { ChatStreamEvent, RunningChatTurn } from '#common/chat';
 import type { AskingWindow } from '#common/protocol/operations';
-import { withoutThoughts } from '#common/thoughts';
+import { saidSoFar } from '#common/thoughts';
 import { endBackgroundPrograms } from '#main/core/processes';
 import { pushToAllWindows } from '#main/core/windows';
 import { workspacePath } from '#main/records/conversations';
@@ -64,7 +64,7 @@ function note(told: ChatStreamEvent[], event: ChatStreamEvent): void {
 /** What the model was just saying, beyond its thoughts. What it said before tool calls is stored with them. */
 export function unfinishedReply({ told }: RunningTurn): string {
   const last = told.findLast(({ type }) => type !== 'done');
-  return last?.type === 'content' && withoutThoughts(last.content).trim() ? last.content : '';
+  return last?.type === 'content' && saidSoFar(last.content).trim() ? last.content : '';
 }
 
 export function getRunningTurns(): RunningChatTurn[] {

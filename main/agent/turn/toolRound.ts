@@ -4,6 +4,7 @@ import type { ToolCall } from '#common/chat';
 import { messageOf } from '#common/errors';
 import { membersOf } from '#common/loose';
 import { throwIfAborted, unlessAborted } from '#main/core/abort';
+import { addMessage } from '#main/records/messages';
 import { needsApproval, requestToolApproval } from '../tools/approvals';
 import { completeImageOrder } from '../tools/imageGenTool';
 import { MAX_TOOL_RESULT_CHARS, startOf } from '../tools/longTexts';
@@ -68,13 +69,28 @@ export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<R
   push({ type: 'tool_start', tools: calls.map((call) => ownNameOf(call, selection)) });
   const queue = createCallQueue(conversationId);
   const round = { ...turn, queue };
-  for (const call of calls) queue.add(await planCall(round, call), runsInOrder(call));
+  for (const call of calls) queue.add(withStoredResult(round, call, await planCall(round, call)), runsInOrder(call));
   // An abort ends the turn at once; tools that are still busy end by themselves, and their results are dropped.
   const outcomes = await unlessAborted(queue.finish(), signal);
   throwIfAborted(signal);
   return {
-    results: outcomes.map(({ text }, index) => ({ role: 'tool', content: text, tool_call_id: calls[index]?.id || '' })),
+    results: outcomes.map((outcome, index) => toMessage(calls[index] as ToolCall, outcome)),
     hasOrderedImage: outcomes.some(({ hasOrderedImage }) => hasOrderedImage),
+  };
+}
+
+const toMessage = (call: ToolCall, { text }: Outcome): ToolMessage => ({
+  role: 'tool',
+  content: text,
+  tool_call_id: call.id || '',
+});
+
+/** Stored at once: a turn that is stopped before its other calls have ended has done this one all the same. */
+function withStoredResult({ conversationId, signal }: Round, call: ToolCall, run: Run): Run {
+  return async () => {
+    const outcome = await run();
+    if (!signal.aborted) addMessage({ conversation_id: conversationId, ...toMessage(call, outcome) });
+    return outcome;
   };
 }
 

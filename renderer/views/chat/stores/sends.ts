@@ -2,7 +2,7 @@
 import { shallowReactive } from 'vue';
 import type { ChatStreamEvent, RunningChatTurn } from '#common/chat';
 import type { Message } from '#common/records/conversation';
-import { withoutThoughts } from '#common/thoughts';
+import { saidSoFar, withoutThoughts } from '#common/thoughts';
 import { translateError } from '#shell/errorMessages';
 
 /** A message as the page shows it. What the back end does not store begins with "_". */
@@ -82,13 +82,11 @@ export function resumeSend({ conversationId, requestId, told }: RunningChatTurn)
 function showText(send: Send) {
   if (send.frame !== undefined) cancelAnimationFrame(send.frame);
   send.frame = undefined;
-  // A reply that begins with thoughts has said nothing yet, also while the tag before them arrives in pieces.
-  const isBeginning = send.reply._growing && '<think>'.startsWith(send.text.trim());
-  send.reply.content = isBeginning ? '' : withClosing(send.text, send.closing);
+  const isWhole = !send.reply._growing && !send.closing;
+  send.reply.content = withClosing(isWhole ? withoutThoughts(send.text) : saidSoFar(send.text), send.closing);
 }
 
-const withClosing = (text: string, closing: string) =>
-  [withoutThoughts(text), closing].filter((part) => part.trim()).join('\n\n');
+const withClosing = (said: string, closing: string) => [said, closing].filter((part) => part.trim()).join('\n\n');
 
 function clearText(send: Send) {
   send.text = '';
@@ -142,7 +140,7 @@ export function toShown(message: Message): ShownMessage {
   if (role !== 'assistant') return message;
   const isError = content.startsWith('[Error]');
   const closing = isError ? errorText(content.slice(ERROR.length)) : withoutThoughts(content);
-  return { ...message, content: withClosing(unfinished, closing) };
+  return { ...message, content: withClosing(saidSoFar(unfinished), closing) };
 }
 
 /** The stored message of the user that began this send; none while it is not stored. */
