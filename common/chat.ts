@@ -23,15 +23,11 @@ export interface CallThoughts {
 }
 
 /** A message to a chat model. */
-export type ModelMessage = {
-  /** Said before the present question, and whether to one that got its whole answer. No service gets to know. */
-  past?: 'answered' | 'unanswered';
-} & (
+export type ModelMessage =
   | { role: 'system'; content: string }
   | { role: 'user'; content: string | ContentPart[] }
   | { role: 'assistant'; content: string; tool_calls?: ToolCall[]; thoughts?: CallThoughts }
-  | { role: 'tool'; content: string; tool_call_id: string }
-);
+  | { role: 'tool'; content: string; tool_call_id: string };
 
 /** How a page asks a model once, outside any conversation. */
 export interface LlmCallOptions {

@@ -65,7 +65,7 @@ function joinContents(first: SentMessage['content'], second: SentMessage['conten
   return withoutEmptyParts(parts);
 }
 
-function toSentMessage({ past, ...message }: ModelMessage, providerId: string, modelId: string): SentMessage {
+function toSentMessage(message: ModelMessage, providerId: string, modelId: string): SentMessage {
   if (message.role === 'user') return { role: 'user', content: withoutEmptyParts(message.content) };
   if (message.role !== 'assistant') return message;
   const { role, content, tool_calls = [], thoughts } = message;

@@ -12,10 +12,9 @@ import { addDocument, useEmbeddingService } from '#main/testing/knowledge';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createMcpServer } from '../mcp/mcpServers';
 import { readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
-import { summaryRequest } from '../turn/conversationUpkeep';
 import { buildContext } from './chatContext';
 import { readRecentMessages } from './history';
-import { upsertSummary } from './summaries';
+import { summaryRequest, upsertSummary } from './summaries';
 
 useTemporaryUserData();
 const service = useEmbeddingService((text) => (/答案|关机/.test(text) ? [1, 0] : [0, 1]));
@@ -39,13 +38,13 @@ const image = (name: string): ChatAttachment => ({
   data: `data:image/png;${name}`,
 });
 
-function contextOf(
+async function contextOf(
   input: Partial<BotInput> = {},
   signal = new AbortController().signal,
   history = readRecentMessages(conversation.id),
 ): Promise<ModelMessage[]> {
   const bot = createBot({ name: '助手', ...input });
-  return buildContext({
+  const context = await buildContext({
     bot,
     conversation: getConversation(conversation.id) as Conversation,
     modelId: 'm',
@@ -62,6 +61,7 @@ function contextOf(
     history,
     signal,
   });
+  return context.within(Number.POSITIVE_INFINITY);
 }
 
 test('tool answers stand directly behind their calls and in their order, also where the turn was cut off', () => {

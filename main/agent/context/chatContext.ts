@@ -1,11 +1,16 @@
-// What a turn gives to the model: system messages, then as much of the conversation as fits.
+// What a model gets for a question, in the order in which it is decided: `history.ts` chooses among the stored messages; here
+// the system messages join them, and the work of the turn as it goes on; `shortening.ts` leaves out what `contextSize.ts` finds
+// the service to have no room for, or to refuse. In `main/models/`, `chatRequest.ts` then gives it the form that services take,
+// and `refusals.ts` the one that this service wants.
 import type { ModelMessage } from '#common/chat';
 import type { Message } from '#common/records/conversation';
 import { getSpokenMessages } from '#main/records/messages';
+import type { Question } from './contextSize';
 import { excerptDocument } from './documentExcerpts';
-import { toModelMessage, unansweredIn } from './history';
+import { type ContextMessage, toModelMessage, unansweredIn } from './history';
 import { KNOWLEDGE_ONLY, retrieveKnowledge } from './knowledgeContext';
-import { beginningOfCall, callsOf, fitToBudget, getModelPromptBudget } from './promptBudget';
+import { callsOf, estimateMessagesTokens, getModelPromptBudget } from './promptBudget';
+import { fitToBudget, forgetPast, noteCalls } from './shortening';
 import { getSummary } from './summaries';
 import { buildSystemPrompt, type PromptSubject } from './systemPrompt';
 
@@ -15,12 +20,40 @@ interface ContextSubject extends PromptSubject {
   signal: AbortSignal;
 }
 
-export async function buildContext(subject: ContextSubject): Promise<ModelMessage[]> {
-  const { bot, conversation, modelId, selection, promptSkills, history, signal } = subject;
+export interface ChatContext extends Question {
+  /** What the turn has done goes along from now on. */
+  add(...work: ModelMessage[]): void;
+}
+
+export async function buildContext(subject: ContextSubject): Promise<ChatContext> {
+  const system = await systemMessages(subject);
+  const said = await readHistory(subject);
+  const budget = getModelPromptBudget(subject.modelId);
+  const fitting = fitToBudget([...system, ...said.filter(isWhole)], budget, { isGuessed: true });
+  // This question may want what was broken off just before it to go on.
+  const brokenOff = said.slice(said.findLastIndex(({ past }) => past === 'answered') + 1);
+  const notes = brokenOff.filter((message) => !fitting.includes(message)).flatMap(noteCalls);
+  let messages = fitting.toSpliced(-1, 0, ...notes);
+  console.log(`[chat] context: ${messages.length} messages, about ${estimateMessagesTokens(messages)} tokens`);
+  return {
+    add: (...work) => void messages.push(...work),
+    within: (tokens) => fitToBudget(messages, tokens).map(({ past, ...message }) => message),
+    forget() {
+      const kept = forgetPast(messages);
+      const hasForgotten = kept.length < messages.length;
+      if (hasForgotten) console.warn('[chat] refused, so asked again with less of what was said before');
+      messages = kept;
+      return hasForgotten;
+    },
+  };
+}
+
+async function systemMessages(subject: ContextSubject): Promise<ContextMessage[]> {
+  const { bot, conversation, selection, promptSkills, history, signal } = subject;
   const { kbCategoryIds } = selection;
   const question = history.at(-1);
   const summary = getSummary(conversation.id)?.summary;
-  const system = [
+  const instructions = [
     buildSystemPrompt(subject),
     kbCategoryIds.length &&
       (await retrieveKnowledge(kbCategoryIds, question?.content ?? '', spokenBefore(question), signal)),
@@ -28,56 +61,13 @@ export async function buildContext(subject: ContextSubject): Promise<ModelMessag
     promptSkills.length &&
       `你有以下 Skills 技能可用：${promptSkills.map(({ name }) => name).join(', ')}。当用户的请求与某个技能匹配时，` +
         '必须先调用 use_skill 加载该技能的完整说明，然后严格按照说明执行，不要直接回答。',
-  ]
+  ];
+  const messages = instructions
     .filter((content) => typeof content === 'string' && content !== '')
-    .map((content): ModelMessage => ({ role: 'system', content: content as string }));
-  if (summary) {
-    const content = `以下是之前对话的摘要，请在回答时参考：\n${summary}`;
-    system.push({ role: 'system', content, past: 'answered' });
-  }
-
-  const unanswered = unansweredIn(history);
-  const window = await Promise.all(
-    history.map(async (message): Promise<ModelMessage> => {
-      const past = unanswered.has(message) ? 'unanswered' : 'answered';
-      const sent = await toModelMessage(message, (attachment, owner, index) =>
-        excerptDocument(attachment, owner, index, signal),
-      );
-      return message === question ? sent : { ...sent, past };
-    }),
-  );
-  const isWhole = (message: ModelMessage, index: number) =>
-    !callsOf(message).length || window[index + 1]?.role === 'tool';
-  const known = [...system, ...window.filter(isWhole)];
-  const fitting = fitToBudget(known, getModelPromptBudget(modelId), { isGuessed: true });
-  // This question may want what was broken off just before it to go on.
-  const brokenOff = window.slice(window.findLastIndex(({ past }) => past === 'answered') + 1);
-  const notes = brokenOff.filter((message) => !fitting.includes(message)).flatMap(noteCalls);
-  return fitting.toSpliced(-1, 0, ...notes);
-}
-
-/**
- * After a refusal of what `messages` say: leaves out the questions without a whole answer, or else all that was said before
- * the present one. False when nothing of it is left.
- */
-export function forgetPast(messages: ModelMessage[]): boolean {
-  const isUnanswered = ({ past }: ModelMessage) => past === 'unanswered';
-  const isForgotten = messages.some(isUnanswered) ? isUnanswered : ({ past }: ModelMessage) => past !== undefined;
-  const kept = messages.flatMap((message) => (isForgotten(message) ? noteCalls(message) : message));
-  const hasForgotten = kept.length < messages.length;
-  messages.splice(0, messages.length, ...kept);
-  if (hasForgotten) console.warn('[chat] refused, so asked again with less of what was said before');
-  return hasForgotten;
-}
-
-/**
- * What was done for a question without a whole answer, or the model would do it again. The results are left out: what a
- * tool has read is long, and often what a service refuses.
- */
-function noteCalls(message: ModelMessage): ModelMessage[] {
-  if (message.past !== 'unanswered') return [];
-  const lines = callsOf(message).map((call) => `（此前调用过：${beginningOfCall(call)}，结果从略）`);
-  return lines.length ? [{ role: 'user', content: lines.join('\n'), past: 'answered' }] : [];
+    .map((content): ContextMessage => ({ role: 'system', content: content as string }));
+  if (!summary) return messages;
+  const content = `以下是之前对话的摘要，请在回答时参考：\n${summary}`;
+  return [...messages, { role: 'system', content, past: 'answered' }];
 }
 
 /** Without what a replaced turn has stored after the question. */
@@ -87,4 +77,22 @@ function spokenBefore(question: Message | undefined) {
     0,
     spoken.findIndex(({ id }) => id === question?.id),
   );
+}
+
+function readHistory({ history, signal }: ContextSubject): Promise<ContextMessage[]> {
+  const unanswered = unansweredIn(history);
+  return Promise.all(
+    history.map(async (message): Promise<ContextMessage> => {
+      const sent = await toModelMessage(message, (attachment, owner, index) =>
+        excerptDocument(attachment, owner, index, signal),
+      );
+      if (message === history.at(-1)) return sent;
+      return { ...sent, past: unanswered.has(message) ? 'unanswered' : 'answered' };
+    }),
+  );
+}
+
+/** Of older work only the calls are left, which no service takes without their results. */
+function isWhole(message: ContextMessage, index: number, messages: ContextMessage[]): boolean {
+  return !callsOf(message).length || messages[index + 1]?.role === 'tool';
 }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ModelMessage } from '#common/chat';
 import { LLMHttpError } from '#main/models/llmErrors';
 import { askWithinContext } from './contextSize';
-import { fitToBudget } from './promptBudget';
+import { fitToBudget } from './shortening';
 
 test('a small context is used in the tokens of its service, and not taken for small for ever', async () => {
   vi.useFakeTimers();

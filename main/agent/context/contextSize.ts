@@ -1,5 +1,5 @@
 // A model's name only hints at its context. That a service has a smaller one shows when it refuses a request. Others refuse a
-// request for what it says, and would do so again and again while it stands in the conversation.
+// request for what it says, and would do so again and again while that stands in the conversation.
 import type { ModelMessage } from '#common/chat';
 import type { ToolDefinition } from '#main/models/callLLM';
 import type { ModelAnswer } from '#main/models/llmAnswer';
@@ -11,7 +11,7 @@ interface Service {
   modelId: string;
 }
 
-interface Question {
+export interface Question {
   /** Its messages for a number of tokens */
   within(budget: number): ModelMessage[];
   /** Leaves out some of what it can do without. False when nothing of that is left. */
@@ -38,8 +38,8 @@ function fittingShare(refusal: string): number {
 }
 
 /**
- * Asks with less and less until the service takes it, and remembers how much that was. When there is nothing more to leave
- * out, the refusal stands.
+ * Asks with less and less until the service takes it, and then remembers the size that its refusals had led to. When there
+ * is nothing more to leave out, the refusal stands.
  */
 export async function askWithinContext<Answer>(
   { tools, ...service }: Service & { tools?: ToolDefinition[] },

@@ -8,13 +8,18 @@ import {
   type SpokenMessage,
   STOPPED_REPLY,
 } from '#main/records/messages';
-import { groupsFrom } from './promptBudget';
 
 /**
  * So many messages go to the model with the question, and about as many of the work with tools between them. The
  * conversation's summary covers what was before.
  */
 export const RECENT_MESSAGES = 12;
+
+/** A message of a prompt, with what no model gets to know of it */
+export type ContextMessage = ModelMessage & {
+  /** Said before the present question, and whether to one that got its whole answer */
+  past?: 'answered' | 'unanswered';
+};
 
 /** For a call that was busy, or still waiting, when its turn was cut off */
 const NO_RESULT = JSON.stringify({
@@ -60,6 +65,16 @@ function toolExchange(messages: Message[], index: number): Message[] {
   return answers.every(({ tool_call_id }) => tool_call_id) ? [call, ...answers] : [];
 }
 
+/** Each group begins with a message of this role; the first one may lack it. */
+export function groupsFrom<Each extends { role: string }>(messages: Each[], role: Each['role']): Each[][] {
+  const groups: Each[][] = [];
+  for (const message of messages) {
+    if (message.role === role || !groups.length) groups.push([]);
+    groups.at(-1)?.push(message);
+  }
+  return groups;
+}
+
 /**
  * What belongs to questions without a whole answer: none, a failure, or one that was cut short. A service may have refused
  * something in it.
@@ -72,6 +87,11 @@ export function unansweredIn<Each extends SpokenMessage & { tool_calls?: unknown
     content !== STOPPED_REPLY &&
     content !== REPLACED_REPLY;
   return new Set(groupsFrom(messages, 'user').flatMap((exchange) => (exchange.some(isWholeAnswer) ? [] : exchange)));
+}
+
+/** Of a conversation that a model is told about */
+export function toLine({ role, content }: Pick<Message, 'role' | 'content'>): string {
+  return `${role === 'user' ? '用户' : 'AI'}: ${content}`;
 }
 
 /** `readDocument` gives the text of an attached document that goes to the model. */

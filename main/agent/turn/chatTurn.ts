@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
-import type { ChatAttachment, ChatSendRequest, ChatStreamEvent, ModelMessage } from '#common/chat';
+import type { ChatAttachment, ChatSendRequest, ChatStreamEvent } from '#common/chat';
 import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/protocol/operations';
@@ -16,17 +16,16 @@ import type { ModelAnswer } from '#main/models/llmAnswer';
 import { getBot } from '#main/records/bots';
 import { getConversation } from '#main/records/conversations';
 import { addMessage, FAILED_REPLY, REPLACED_REPLY, STOPPED_REPLY } from '#main/records/messages';
-import { buildContext, forgetPast } from '../context/chatContext';
+import { buildContext, type ChatContext } from '../context/chatContext';
 import { askWithinContext, noteFullContext } from '../context/contextSize';
 import { readRecentMessages } from '../context/history';
-import { estimateMessagesTokens, fitToBudget } from '../context/promptBudget';
+import { maybeGenerateSummary } from '../context/summaries';
 import { prepareMcpTools } from '../mcp/mcpProcesses';
 import { enabledPromptSkills } from '../tools/promptSkillTool';
 import { collectImageAttachmentRefs, readRecentImages, resolveImageGenRefImages } from '../tools/referenceImages';
 import type { ToolContext } from '../tools/toolContext';
 import { buildToolsList } from '../tools/tools';
 import { getWorkspaceDir } from '../workspace/workspace';
-import { maybeGenerateSummary, maybeGenerateTitle } from './conversationUpkeep';
 import {
   cancelChat,
   cancelReasonOf,
@@ -39,6 +38,7 @@ import {
   unregisterTurn,
   windowsOf,
 } from './runningTurns';
+import { maybeGenerateTitle } from './titles';
 import { runToolRound } from './toolRound';
 
 const AGENT_HARD_DEADLINE_MS = 30 * 60_000;
@@ -188,20 +188,15 @@ async function answer(turn: ChatTurn): Promise<string> {
   ]);
   const [promptSkills] = await unlessAborted(preparing, signal);
   const recentImages = () => readRecentImages(conversationId);
-  const messages = await buildContext({ ...turn, history, promptSkills, recentImages });
+  const context = await buildContext({ ...turn, history, promptSkills, recentImages });
   const tools = buildToolsList(selection, promptSkills);
-  const systemCount = messages.filter(({ role }) => role === 'system').length;
-  console.log(
-    `[chat] context: ${systemCount} system and ${messages.length - systemCount} history messages, ` +
-      `about ${estimateMessagesTokens(messages)} tokens, ${tools.length} tools`,
-  );
   for (let round = 1; round <= MAX_TOOL_ROUNDS; round++) {
-    const reply = await askModel(turn, round, messages, tools);
+    const reply = await askModel(turn, round, context, tools);
     const { content, tool_calls, thoughts } = reply;
     if (!tool_calls) return closingOf(turn, reply, round > 1);
     addMessage({ conversation_id: conversationId, role: 'assistant', content, tool_calls }, thoughts);
     const { results, hasOrderedImage } = await runToolRound(turn, tool_calls);
-    messages.push({ role: 'assistant', content, tool_calls, thoughts }, ...results);
+    context.add({ role: 'assistant', content, tool_calls, thoughts }, ...results);
     push({ type: 'tool_done' });
     if (hasOrderedImage) {
       push({ type: 'content', content: IMAGE_REPLY });
@@ -210,7 +205,7 @@ async function answer(turn: ChatTurn): Promise<string> {
   }
   console.warn(`[chat] ${MAX_TOOL_ROUNDS} rounds of tool calls are reached`);
   throwIfAborted(signal);
-  return closingOf(turn, await askModel(turn, MAX_TOOL_ROUNDS + 1, messages, []), true);
+  return closingOf(turn, await askModel(turn, MAX_TOOL_ROUNDS + 1, context, []), true);
 }
 
 /** After work with tools a model may end without a word: the work is done. */
@@ -221,16 +216,13 @@ function closingOf(turn: ChatTurn, reply: ModelAnswer, hasWorked: boolean): stri
   throw new Error(NOTHING_SAID);
 }
 
-/** The turn goes on without what is left out of `messages` after a refusal. */
-async function askModel(turn: ChatTurn, round: number, messages: ModelMessage[], tools: ToolDefinition[]) {
+async function askModel(turn: ChatTurn, round: number, context: ChatContext, tools: ToolDefinition[]) {
   const { providerId, modelId, conversationId, requestId, signal, window } = turn;
   throwIfAborted(signal);
   const started = performance.now();
   const streamContext = { conversationId, requestId };
-  const result = await askWithinContext(
-    { providerId, modelId, tools },
-    { within: (budget) => fitToBudget(messages, budget), forget: () => forgetPast(messages) },
-    (fitting) => callLLM(providerId, { modelId, messages: fitting, tools, signal, streamContext }, window),
+  const result = await askWithinContext({ providerId, modelId, tools }, context, (messages) =>
+    callLLM(providerId, { modelId, messages, tools, signal, streamContext }, window),
   );
   const duration = Math.round(performance.now() - started);
   console.log(
