@@ -140,6 +140,7 @@ test('no character is lost in GB18030', () => {
   const encoded = encodeGb18030(String.fromCharCode(...points));
   expect(new TextDecoder('gb18030', { fatal: true }).decode(encoded)).not.toContain('?');
   expect(new TextDecoder('gb18030').decode(encodeGb18030('\ue81e'))).toBe('龴');
+  expect(encodeGb18030('€¥').toString('hex')).toBe('80a3a4'); // as Windows has them
 });
 
 test('no text is given the name of a document that it cannot be', async () => {
