@@ -79,6 +79,21 @@ test('a target that ends in a slash is a folder', async () => {
     expect((await run({ action, path: 'a', dest: '../' })).error).toContain('Write denied');
 });
 
+test('a moved file replaces no other, and neither does one that is copied into a folder', async () => {
+  for (const path of ['一/图.md', '二/图.md', 'a', 'b']) await run({ action: 'write', path, content: path });
+  const taken = { error: expect.stringContaining('目标已存在') };
+  for (const action of ['rename', 'copy']) {
+    await run({ action, path: '一/图.md', dest: `${action}/` });
+    expect(await run({ action, path: '二/图.md', dest: `${action}/` })).toEqual(taken);
+    expect(readFileSync(inWorkspace(`${action}/图.md`), 'utf8')).toBe('一/图.md');
+    await run({ action: 'write', path: '一/图.md', content: '一/图.md' });
+  }
+  await run({ action: 'rename', path: 'a', dest: '归档' }); // meant as a folder, which is missing
+  expect(await run({ action: 'rename', path: 'b', dest: '归档' })).toEqual(taken);
+  expect(await run({ action: 'rename', path: 'b', dest: 'b' })).toMatchObject({ success: true });
+  expect(await run({ action: 'copy', path: 'b', dest: '归档' })).toMatchObject({ success: true });
+});
+
 test.each([
   { encoding: 'gb18030', there: 'd6d0cec4' },
   { encoding: 'utf-16le', there: 'fffe2d4e8765' },
@@ -140,6 +155,7 @@ test('no character is lost in GB18030', () => {
   const encoded = encodeGb18030(String.fromCharCode(...points));
   expect(new TextDecoder('gb18030', { fatal: true }).decode(encoded)).not.toContain('?');
   expect(new TextDecoder('gb18030').decode(encodeGb18030('\ue81e'))).toBe('龴');
+  expect(encodeGb18030('€¥').toString('hex')).toBe('80a3a4'); // as Windows has them
 });
 
 test('no text is given the name of a document that it cannot be', async () => {

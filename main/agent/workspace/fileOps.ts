@@ -114,6 +114,15 @@ async function appendText(path: string, text: string) {
   await appendFile(path, encodeText(fitInto(there, text), there.encoding), { flush: true });
 }
 
+/** Files of the same name come from many folders. The source itself may stand there under another spelling. */
+async function expectNoOther(path: string, source: string) {
+  const there = await lstat(path, { bigint: true }).catch(() => undefined);
+  if (!there || there.isDirectory()) return;
+  const { dev, ino } = await lstat(source, { bigint: true }); // Windows has numbers that lose their end otherwise
+  if (there.dev === dev && there.ino === ino) return;
+  throw new Error(`目标已存在，没有覆盖：${path}。请换一个名称，或者先删除它`);
+}
+
 async function drawTree(folder: string, prefix: string, lines: string[], context: Context): Promise<void> {
   const names = await readdir(folder).catch((error) => (prefix ? [] : Promise.reject(error)));
   for (const [index, name] of names.entries()) {
@@ -187,6 +196,7 @@ const actions = {
     if (!args.dest) return { error: '缺少 dest 参数' };
     const source = readable(args.path);
     const path = writable(placeIn(args.dest, source));
+    if (namesFolder(args.dest)) await expectNoOther(path, source);
     await putFile(path, (beside) => copyFile(source, beside));
     return { success: true, path };
   },
@@ -194,6 +204,7 @@ const actions = {
     if (!args.dest) return { error: '缺少 dest 参数' };
     const source = movable(args.path);
     const path = movable(placeIn(args.dest, source));
+    await expectNoOther(path, source);
     if (namesFolder(args.dest)) await mkdir(dirname(path), { recursive: true });
     await rename(source, path);
     return { success: true, path };

@@ -28,6 +28,12 @@ function listCharacters(): string {
   return new TextDecoder('gb18030').decode(codes);
 }
 
+/** As Chinese Windows writes them: it knows no other codes for them, and price lists are full of them. */
+const WINDOWS_CODES = new Map([
+  ['€', [0x80]],
+  ['¥', [0xa3, 0xa4]],
+]);
+
 /** Where the code of each character up to U+FFFF stands in the order of codes */
 let places: Map<string, number> | undefined;
 
@@ -56,7 +62,7 @@ export function encodeGb18030(text: string): Buffer {
     if (point < 0x80) return point;
     if (point > 0xffff) return longCode(SUPPLEMENTARY + point - 0x10000);
     const place = known.get(character);
-    return place === undefined ? 0x3f : codeAt(place);
+    return WINDOWS_CODES.get(character) ?? (place === undefined ? 0x3f : codeAt(place));
   };
   return Buffer.from([...text.toWellFormed()].flatMap(codeOf));
 }

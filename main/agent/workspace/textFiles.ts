@@ -58,7 +58,8 @@ function withLineEndsOf(there: string, text: string): string {
   const windowsLines = lines.filter(isWindowsLine).length;
   if (!windowsLines) return text;
   const usualEnd = windowsLines > lines.length / 2 ? '\r' : '';
-  const known = new Map(lines.map((line) => [line.replace(/\r$/, ''), line]));
+  const isMixed = windowsLines < lines.length; // seldom, and the map of a long log takes its time
+  const known = new Map(isMixed ? lines.map((line) => [line.replace(/\r$/, ''), line]) : []);
   const endLine = (line: string) => (isWindowsLine(line) ? line : (known.get(line) ?? line + usualEnd));
   const written = text.split('\n');
   return [...written.slice(0, -1).map(endLine), written.at(-1)].join('\n');

@@ -13,7 +13,7 @@ import { RESTORE_PREVIOUS_PREFIX, restoreDirs, timestamp } from '../folders';
 export async function bringBackFiles(savedAt: string): Promise<void> {
   const since = RESTORE_PREVIOUS_PREFIX + timestamp(new Date(Date.parse(savedAt) || 0));
   for (const folder of restoreDirs()) {
-    const laidAside = (await readdir(folder)).filter(
+    const laidAside = (await readdir(folder).catch(() => [])).filter(
       (name) => name.startsWith(RESTORE_PREVIOUS_PREFIX) && name >= since,
     );
     // The oldest first: they are the nearest to the database.

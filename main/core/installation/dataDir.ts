@@ -48,7 +48,7 @@ interface DataDirConfig {
   dataDir?: string;
   /** The directory used before the last change, while its files may still be taken over. */
   oldDataDir?: string;
-  /** A directory whose database the application made by itself: another directory's may replace it. */
+  /** A directory whose database may give way: the application made it by itself, or its records have moved on. */
   freshDatabase?: string;
   /** Whether the old directory's database has come over, so that deleting that directory loses none. */
   tookDatabase?: boolean;
@@ -199,7 +199,9 @@ export function clearOldDataDir(): void {
         ...(later.length && { earlierDirs: later }),
       }
     : {};
-  writeDataDirConfig({ ...withoutOldDir(config), ...waiting });
+  // Should the user ever come back to it
+  const left: DataDirConfig = config.hasMoved && config.tookDatabase ? { freshDatabase: config.oldDataDir } : {};
+  writeDataDirConfig({ ...withoutOldDir(config), ...left, ...waiting });
 }
 
 /** Records that the application has used a directory. */

@@ -92,12 +92,13 @@ export function isThere(path: string): boolean {
 
 /**
  * Whether a file stands at the target already. A copy that a power cut left unfinished does not count: it has its
- * source's date, but not its size.
+ * source's date, but not its size. With `newerWins` neither does one that is older than the source.
  */
-export async function isTaken(source: string, target: string): Promise<boolean> {
+export async function isTaken(source: string, target: string, newerWins: boolean): Promise<boolean> {
   const [from, to] = await Promise.all([source, target].map((path) => lstat(rawPath(path)).catch(() => undefined)));
-  const isUnfinished = from && to && isSameTime(from.mtimeMs, to.mtimeMs) && from.size !== to.size;
-  return Boolean(to) && !isUnfinished;
+  if (!from || !to) return Boolean(to);
+  if (isSameTime(from.mtimeMs, to.mtimeMs)) return from.size === to.size;
+  return !newerWins || from.mtimeMs < to.mtimeMs;
 }
 
 async function putInPlace(target: string, write: (beside: string) => Promise<unknown>): Promise<void> {

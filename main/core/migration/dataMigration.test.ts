@@ -177,7 +177,24 @@ test('files that still wait when the directory changes again are asked about aft
   expect(later.getSetting('temperature')).toBe('old');
   expect(keptDatabases(last)).toHaveLength(1);
   later.abandonOldDataDir();
-  expect(later.readDataDirConfig()).toEqual({ dataDir: last });
+  expect(later.readDataDirConfig()).toEqual({ dataDir: last, freshDatabase: userData });
+});
+
+test('whoever comes back to a directory whose data have moved on finds the newest records and files there', async () => {
+  await changeDirectory();
+  await (await restart()).migrateFiles(() => {});
+  const away = await restart();
+  await away.checkMigration();
+  away.setSetting('temperature', 'new');
+  write(newDir, { 'images/s/a.png': 'new' });
+  utimesSync(join(userData, 'images/s/a.png'), 0, 0);
+  away.setDataDir(userData);
+  const back = await restart();
+  expect(await back.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
+  await back.migrateFiles(() => {});
+  expect(back.getSetting('temperature')).toBe('new');
+  expect(read(join(userData, 'images/s/a.png'))).toBe('new');
+  expect(keptDatabases(userData)).toHaveLength(1);
 });
 
 test("the database that the first launch left in the default directory is nobody's", async () => {
@@ -196,6 +213,7 @@ test('a directory that had a database keeps it, and the old one is saved before 
   write(newDir, { 'images/s/a.png': 'other' });
   await changeDirectory();
   writeFileSync(join(newDir, 'trellisk.db'), readFileSync(join(userData, 'trellisk.db')));
+  utimesSync(join(newDir, 'trellisk.db'), 0, 0);
   const after = await restart();
   after.setSetting('temperature', 'new');
   expect(await after.checkMigration()).toMatchObject({

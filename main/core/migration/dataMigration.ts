@@ -38,7 +38,7 @@ const COPIED_AT_ONCE = 3;
 interface Move {
   from: string;
   to: string;
-  /** Whether the database in use began empty after the change, so that the earlier one is the user's. */
+  /** Whether the database in use began empty after the change, or is outdated, so that the earlier one is the user's. */
   isFresh: boolean;
 }
 
@@ -70,9 +70,10 @@ export async function checkMigration(): Promise<MigrationCheck> {
     return nothing;
   }
   const conflicts: string[] = [];
-  const madeHere = filesMadeHere(move);
+  const isKept = keptFiles(move);
   for await (const batch of inBatches(files)) {
-    conflicts.push(...batch.filter((path) => !madeHere(path) && isThere(join(move.to, path))));
+    const kept = await Promise.all(batch.map(isKept));
+    conflicts.push(...batch.filter((_, index) => kept[index]));
   }
   return {
     needed: true,
@@ -83,6 +84,12 @@ export async function checkMigration(): Promise<MigrationCheck> {
     conflicts: conflicts.slice(0, SHOWN_CONFLICTS),
     conflictCount: conflicts.length,
   };
+}
+
+/** Tells whose place in the directory in use is taken, unless the user has the files replaced. */
+function keptFiles(move: Move): (path: string) => Promise<boolean> {
+  const givesWay = filesMadeHere(move);
+  return async (path) => !givesWay(path) && isTaken(join(move.from, path), join(move.to, path), move.isFresh);
 }
 
 /** Tells which files the application made by itself in a directory that began empty: they give way to the user's. */
@@ -135,11 +142,11 @@ interface Copying {
 
 async function copyAll({ move, strategy, isUntouched, counts, onProgress }: Copying): Promise<void> {
   const found = await collectFiles(move.from, move.to);
-  const givesWay = filesMadeHere(move);
+  const isKept = keptFiles(move);
 
   async function copyOne(path: string) {
     const [source, target] = [join(move.from, path), join(move.to, path)];
-    if (strategy === 'keep-existing' && !givesWay(path) && (await isTaken(source, target))) {
+    if (strategy === 'keep-existing' && (await isKept(path))) {
       counts.skipped++;
     } else {
       if (path === DATABASE_FILE) await takeDatabase(source, target, isUntouched);
