@@ -180,6 +180,16 @@ test('a video whose record is deleted stays with its card, and goes with it', as
   expect(files()).toEqual([]);
 });
 
+test('what is still being made for a deleted project leaves no file', async () => {
+  const { id, addNode } = newProject();
+  const node = addNode();
+  await canvas.deleteProject(id);
+  const frames = canvas.saveNodeFrames(id, node, [{ id: 'f0', dataUrl: picture() }]);
+  await expect(frames).rejects.toThrow('画布已删除');
+  await expect(canvas.createCharacter(id, { ref_image_path: `canvas/${id}/${node}_1.png` })).rejects.toThrow();
+  expect(existsSync(join(dataDir, 'canvas', id))).toBe(false);
+});
+
 test.each(['', '..', '../images'])('the id "%s" deletes no folder', async (id) => {
   for (const folder of ['canvas', 'images']) mkdirSync(join(dataDir, folder), { recursive: true });
   await expect(canvas.deleteProject(id)).rejects.toThrow('Invalid file name');

@@ -8,6 +8,7 @@ import type {
   MattingSegmentResult,
   MattingTask,
 } from '#common/records/matting';
+import { getNode } from '#main/canvas/nodes';
 import { getAllowCustomMattingProvider, requireCustomMattingProvider } from '#main/cloud/cloudAccount';
 import { replaceFile } from '#main/core/files';
 import { writeBehindGate } from '#main/core/gate';
@@ -77,6 +78,9 @@ async function bringHome(run: Run, answer: MattingCallResult): Promise<MattingSe
 
   // File, row and gallery item are one step behind the gate, so that a move of the data directory takes all or none.
   function keep(pieces: Uint8Array[]) {
+    // A deleted card would have taken its file along.
+    if (run.canvasNodeId && !getNode(run.canvasNodeId))
+      return end(run, { status: 'failed', error: '画布节点已删除', ...trace });
     const resultPath = resolveResultPath(run.taskId, run);
     return replaceFile(resultPath, pieces).then(() => {
       if (run.addToGallery !== false && !run.canvasNodeId) fileInGallery(resultPath);
