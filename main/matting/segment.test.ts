@@ -15,6 +15,7 @@ import { sendJson, startServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
 import { mattingOperations as matting } from './operations';
+import { resumeCutOuts } from './segment';
 import { endInterruptedTasks } from './tasks';
 
 vi.mock('node:timers/promises', () => import('./testing'));
@@ -233,6 +234,26 @@ test('whoever has not begun a run can wait for its end; one that the application
   getDatabase().exec("UPDATE matting_tasks SET status = 'processing'");
   endInterruptedTasks();
   expect(await matting.awaitTask('named')).toMatchObject({ status: 'failed', error: '应用上次异常关闭，任务未完成' });
+});
+
+test('a cut-out that the application did not live to see comes when its account signs in again', async () => {
+  setCloudToken('token', 7);
+  let noted = '';
+  answers.status = (response) => {
+    noted = matting.getTask('cut')?.aliyun_request_id ?? '';
+    json(200, { status: 'failed' })(response);
+  };
+  await run({ taskId: 'cut' });
+  getDatabase().prepare("UPDATE matting_tasks SET status = 'processing', aliyun_request_id = ?").run(noted);
+  endInterruptedTasks();
+  answers.status = completed();
+  asked = [];
+  resumeCutOuts(8);
+  for (const _twice of 'ab') {
+    resumeCutOuts(7);
+    expect(await matting.awaitTask('cut')).toMatchObject({ status: 'completed', error: '' });
+  }
+  expect([asked.map(({ url }) => url), filed()]).toEqual([['/api/gateway/matting/status/cut%2F1', '/result.png'], 1]);
 });
 
 test('while files are moved a run writes neither file nor row, and afterwards it goes on', async () => {
