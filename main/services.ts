@@ -15,6 +15,7 @@ import { cleanupStaleGenerations } from './image/generations';
 import { emptyInlineResults } from './image/inlineResults';
 import { resumePictures } from './image/resumption';
 import { startKnowledge } from './knowledge/lifecycle';
+import { resumeCutOuts } from './matting/segment';
 import { endInterruptedTasks } from './matting/tasks';
 import { runSeeders } from './seeders';
 import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
@@ -60,4 +61,7 @@ provideSeeders(runSeeders);
 connectVideoSaves();
 followUnfinishedVideos();
 connectTurns();
-onSignIn(resumePictures);
+onSignIn((accountId) => {
+  resumePictures(accountId);
+  resumeCutOuts(accountId);
+});

@@ -178,7 +178,10 @@ test('rows and shots feed nodes one by one, and a character outlives its node', 
   await page.getByRole('dialog', { name: '编辑 AI 切片描述' }).getByRole('textbox').fill('四季的茶山');
   await button('保存').click();
   await page.getByRole('spinbutton', { name: '切片数' }).fill('2');
+  const match = { path: '*/chat/completions' };
+  await running.cloud.control('POST /rules', { match, times: 1, then: { pass: true, delay_ms: 1000 } });
   await button('生成').click();
+  await button('添加一行').and(page.locator(':disabled')).waitFor(); // the answer replaces all rows
   await page.getByText('2/20').waitFor();
   expect(await lines().count()).toBe(0); // the shot of the stored line is not there yet
 

@@ -167,6 +167,29 @@ test.each([
   expect(existsSync(join(dataDir, 'canvas', id))).toBe(what === 'node');
 });
 
+test('a video whose record is deleted stays with its card, and goes with it', async () => {
+  const { id, addNode, files } = newProject();
+  const node = addNode();
+  writeFileSync(join(dataDir, 'film.mp4'), '');
+  const { video_path } = await canvas.saveNodeVideo(id, node, join(dataDir, 'film.mp4'));
+  videos.syncTask({ task: { id: 'film' }, canvasProjectId: id, canvasNodeId: node });
+  updateDownload('film', { local_path: video_path, download_status: 'downloaded' });
+  await videos.delete('film', true);
+  expect(existsSync(join(dataDir, video_path))).toBe(true);
+  canvas.deleteNode(node);
+  expect(files()).toEqual([]);
+});
+
+test('what is still being made for a deleted project leaves no file', async () => {
+  const { id, addNode } = newProject();
+  const node = addNode();
+  await canvas.deleteProject(id);
+  const frames = canvas.saveNodeFrames(id, node, [{ id: 'f0', dataUrl: picture() }]);
+  await expect(frames).rejects.toThrow('画布已删除');
+  await expect(canvas.createCharacter(id, { ref_image_path: `canvas/${id}/${node}_1.png` })).rejects.toThrow();
+  expect(existsSync(join(dataDir, 'canvas', id))).toBe(false);
+});
+
 test.each(['', '..', '../images'])('the id "%s" deletes no folder', async (id) => {
   for (const folder of ['canvas', 'images']) mkdirSync(join(dataDir, folder), { recursive: true });
   await expect(canvas.deleteProject(id)).rejects.toThrow('Invalid file name');

@@ -14,15 +14,19 @@ function projectOf(path: string): string {
 }
 
 /** Whether the card that made this file is there, or another that shows it and works with it. */
-export function isOnCard(path: string): boolean {
+function isOnCard(path: string): boolean {
   const found = getDatabase().prepare<object, 1>(
     'SELECT 1 FROM canvas_nodes WHERE project_id = @project AND (instr(@name, id) = 1 OR instr(data, @name) > 0)',
   );
   return found.get({ project: projectOf(path), name: basename(path) }) !== undefined;
 }
 
-/** With its last file the folder of a deleted project goes too. That of another may be about to be filled. */
+/**
+ * A card goes on working with its file, which then goes with the card or its project. With its last file the folder of a
+ * deleted project goes too. That of another may be about to be filled.
+ */
 export async function removeCreationFile(path: string): Promise<void> {
+  if (isOnCard(path)) return;
   await removeSavedFile(path);
   const project = projectOf(path);
   if (project && !getProject(project)) await rmdir(dirname(getAbsolutePath(path))).catch(() => {}); // others are left

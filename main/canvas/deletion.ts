@@ -30,7 +30,7 @@ async function emptyFolder(projectId: string, folder: string): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   for (const name of withoutCreations(projectId, names)) {
     removeByRelativePath(toRelativePath(projectId, name));
-    await rm(join(folder, name), { recursive: true, force: true });
+    await rm(join(folder, name), { recursive: true, force: true }).catch((error) => console.warn('[Canvas]', error));
   }
   await rmdir(folder).catch(() => {});
 }

@@ -5,15 +5,17 @@ import { messageOf } from '#common/errors';
 import { pathIn } from '#main/core/files';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { openLocalPath } from '#main/files/opening';
+import { getProject } from './projects';
 
 /** Where the folder lies or would lie. Fails for an id that is no plain name. */
 export function projectFolder(projectId: string): string {
   return pathIn(getDataDir(), 'canvas', projectId);
 }
 
-/** The folder, created when missing */
+/** The folder, created when missing. Work that outlives its project gets none: nobody would list what lies there. */
 export function getProjectImageDir(projectId: string): string {
   const folder = projectFolder(projectId);
+  if (!getProject(projectId)) throw new Error('画布已删除');
   mkdirSync(folder, { recursive: true });
   return folder;
 }

@@ -17,7 +17,10 @@ export interface OpenTask {
   conversation_id: string;
 }
 
-type Order = Pick<ListedGeneration, 'session_id' | 'prompt' | 'model_provider_id' | 'model_id' | 'size' | 'quality'>;
+type Order = Pick<
+  ListedGeneration,
+  'session_id' | 'prompt' | 'model_provider_id' | 'model_id' | 'size' | 'quality' | 'created_at'
+>;
 
 export function insertTask(task: OpenTask): void {
   getDatabase()
@@ -36,7 +39,7 @@ export function deleteTask(generationId: string): void {
 export function listTasksOf(accountId: number): (OpenTask & Order)[] {
   return getDatabase()
     .prepare<[number, string], OpenTask & Order>(
-      `SELECT image_tasks.*, session_id, prompt, model_provider_id, model_id, size, quality
+      `SELECT image_tasks.*, session_id, prompt, model_provider_id, model_id, size, quality, created_at
        FROM image_tasks JOIN image_generations ON id = generation_id WHERE account_id = ? AND created_at > ?`,
     )
     .all(accountId, new Date(Date.now() - ASKED_FOR_MS).toISOString());

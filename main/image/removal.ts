@@ -1,5 +1,5 @@
 // Deletes records together with their files and their places in the gallery.
-import { isOnCard, removeCreationFile } from '#main/canvas/creationFiles';
+import { removeCreationFile } from '#main/canvas/creationFiles';
 import { inBatches } from '#main/core/batches';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';
@@ -29,8 +29,7 @@ async function deleteBatch(ids: string[]): Promise<number> {
     for (const path of gone) removeFromGallery(path);
     return gone;
   })();
-  // A card goes on working with its file, which then goes with the card or its project.
-  await Promise.all(paths.filter((path) => path && !isOnCard(path)).map(removeCreationFile));
+  await Promise.all(paths.filter(Boolean).map(removeCreationFile));
   return paths.length;
 }
 

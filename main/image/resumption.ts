@@ -9,6 +9,9 @@ import { TaskEnded } from './transport/polling';
 import { IMAGE_TIMING } from './transport/timing';
 import { writeInTurn } from './writeInTurn';
 
+/** For what is overdue: its service may never end it, and no workflow runs while a card waits. */
+const LOOK_MS = 120_000;
+
 let showInConversation = (_conversationId: string, _image: ImageGeneration) => {};
 
 /** The agents hand in how such a picture comes into the conversation in which they have promised it. */
@@ -20,11 +23,13 @@ export function provideConversations(show: typeof showInConversation): void {
  * Takes up what this account has paid for and has not got, or without one what the user's own services are making. It
  * only asks for the tasks: nothing is ordered anew.
  */
-export function resumePictures(accountId = 0, timing = IMAGE_TIMING): void {
+export function resumePictures(accountId = 0, limits = IMAGE_TIMING): void {
   for (const task of listTasksOf(accountId)) {
     if (isUnderWay(task.generation_id)) continue;
     const { model_provider_id: providerId, model_id: modelId, prompt, size, quality, session_id: sessionId } = task;
     const conversationId = task.conversation_id;
+    const isOverdue = Date.now() - Date.parse(task.created_at) > limits.maxWaitMs;
+    const timing = isOverdue ? { ...limits, maxWaitMs: LOOK_MS } : limits;
     const run: Run = {
       providerId,
       order: { modelId, prompt, size, quality, refImages: [], timing },

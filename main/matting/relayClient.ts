@@ -77,14 +77,28 @@ async function waitForResult(taskId: string, startedAt: number, orderedWith: str
   throw new Error(`等待结果超时（>${DEFAULT_TIMEOUT_MS / 1000}s），任务 ID：${taskId}`);
 }
 
-export async function segmentLocalFileViaCloud(localPath: string): Promise<MattingCallResult> {
+const withoutLogin = (error: Error) => Promise.reject(new Error(hideLogin(error.message)));
+
+/** `noteTask` learns under which id the cloud has taken the picture. */
+export async function segmentLocalFileViaCloud(
+  localPath: string,
+  noteTask: (cloudTaskId: string) => Promise<void>,
+): Promise<MattingCallResult> {
   if ((await requireContent(localPath)) > MAX_FILE_SIZE) throw new Error('文件超过 40MB 限制');
   const orderedWith = getCloudToken();
   if (!orderedWith) throw new Error('未登录云端');
   const startedAt = Date.now();
   return submit(localPath)
-    .then((taskId) => waitForResult(taskId, startedAt, orderedWith))
-    .catch((error: Error) => Promise.reject(new Error(hideLogin(error.message))));
+    .then(async (taskId) => {
+      await noteTask(taskId).catch((error) => console.error('[Matting] A task was not noted:', error));
+      return waitForResult(taskId, startedAt, orderedWith);
+    })
+    .catch(withoutLogin);
+}
+
+/** For a picture that an earlier run of the application has sent */
+export function awaitCloudResult(taskId: string): Promise<MattingCallResult> {
+  return waitForResult(taskId, Date.now(), getCloudToken() ?? '').catch(withoutLogin);
 }
 
 /** Null whenever it cannot be read: that holds nobody back. */

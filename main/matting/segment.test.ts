@@ -1,10 +1,11 @@
-import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import sharp from 'sharp';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { MattingProgressEvent, MattingSegmentInput } from '#common/records/matting';
+import { deleteProject } from '#main/canvas/deletion';
 import { setCloudToken } from '#main/cloud/cloudLogin';
 import { whileOthersWait } from '#main/core/gate';
 import { getDatabase } from '#main/core/store/database';
@@ -14,6 +15,7 @@ import { sendJson, startServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
 import { mattingOperations as matting } from './operations';
+import { resumeCutOuts } from './segment';
 import { endInterruptedTasks } from './tasks';
 
 vi.mock('node:timers/promises', () => import('./testing'));
@@ -63,7 +65,9 @@ const filed = () => getCategoryItemCount('__sys_matting__');
 beforeEach(() => {
   vi.setSystemTime('2026-03-01');
   setCloudToken('token');
-  getDatabase().exec('DELETE FROM matting_tasks; DELETE FROM gallery_items');
+  getDatabase().exec('DELETE FROM matting_tasks; DELETE FROM gallery_items; DELETE FROM canvas_projects');
+  getDatabase().exec(`INSERT INTO canvas_projects (id) VALUES ('p'), ('moved');
+    INSERT INTO canvas_nodes (id, project_id, type) VALUES ('n', 'p', 'matting'), ('m', 'moved', 'matting')`);
   window.pushed.length = 0;
   asked = [];
   answers = {
@@ -149,6 +153,15 @@ test.each([
   expect([existsSync(resultPath), filed()]).toEqual([true, items]);
 });
 
+test('a canvas that is deleted meanwhile takes its cut-outs along', async () => {
+  answers.result = async (response) => {
+    await deleteProject('p');
+    response.end(SUBJECT);
+  };
+  const { status, resultPath } = await run({ canvasProjectId: 'p', canvasNodeId: 'n' });
+  expect([status, resultPath, existsSync(join(dataDir, 'canvas/p'))]).toEqual(['failed', undefined, false]);
+});
+
 test.each<[Partial<MattingSegmentInput>, string]>([
   [{ localPath: join(dataDir, 'gone.png') }, 'localPath 不存在'],
   [{ localPath: dataDir }, 'localPath 不存在'],
@@ -204,8 +217,8 @@ test('the caller gets all of a long failure, and the row its beginning', async (
 });
 
 test('runs go on side by side, and are listed newest first', async () => {
-  const results = await Promise.all(['a', 'b', 'c'].map((id) => run({ canvasProjectId: 'many', canvasNodeId: id })));
-  expect(readdirSync(join(dataDir, 'canvas/many'))).toHaveLength(3);
+  const results = await Promise.all(['a', 'b', 'c'].map((clientId) => run({ clientId })));
+  expect(results.map(({ resultPath = '' }) => existsSync(resultPath))).toEqual([true, true, true]);
   const { taskId } = await run();
   expect(matting.listTasks(1).map(({ id }) => id)).toEqual([taskId]);
   const older = matting.listTasks(10, 1).map(({ id }) => id);
@@ -223,11 +236,31 @@ test('whoever has not begun a run can wait for its end; one that the application
   expect(await matting.awaitTask('named')).toMatchObject({ status: 'failed', error: '应用上次异常关闭，任务未完成' });
 });
 
+test('a cut-out that the application did not live to see comes when its account signs in again', async () => {
+  setCloudToken('token', 7);
+  let noted = '';
+  answers.status = (response) => {
+    noted = matting.getTask('cut')?.aliyun_request_id ?? '';
+    json(200, { status: 'failed' })(response);
+  };
+  await run({ taskId: 'cut' });
+  getDatabase().prepare("UPDATE matting_tasks SET status = 'processing', aliyun_request_id = ?").run(noted);
+  endInterruptedTasks();
+  answers.status = completed();
+  asked = [];
+  resumeCutOuts(8);
+  for (const _twice of 'ab') {
+    resumeCutOuts(7);
+    expect(await matting.awaitTask('cut')).toMatchObject({ status: 'completed', error: '' });
+  }
+  expect([asked.map(({ url }) => url), filed()]).toEqual([['/api/gateway/matting/status/cut%2F1', '/result.png'], 1]);
+});
+
 test('while files are moved a run writes neither file nor row, and afterwards it goes on', async () => {
   let running: ReturnType<typeof run> | undefined;
   const download = await new Promise<ServerResponse>((resolve) => {
     answers.result = resolve;
-    running = run({ canvasProjectId: 'moved', canvasNodeId: 'n' });
+    running = run({ canvasProjectId: 'moved', canvasNodeId: 'm' });
   });
   await whileOthersWait(async () => {
     download.end(SUBJECT);

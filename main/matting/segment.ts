@@ -8,6 +8,7 @@ import type {
   MattingSegmentResult,
   MattingTask,
 } from '#common/records/matting';
+import { getNode } from '#main/canvas/nodes';
 import { getAllowCustomMattingProvider, requireCustomMattingProvider } from '#main/cloud/cloudAccount';
 import { replaceFile } from '#main/core/files';
 import { writeBehindGate } from '#main/core/gate';
@@ -16,10 +17,10 @@ import { pushToAllWindows } from '#main/core/windows';
 import { addToMatting } from '#main/gallery/archive';
 import { segmentLocalFile } from './ownAccountClient';
 import { resolveCredentials } from './providers';
-import { segmentLocalFileViaCloud } from './relayClient';
+import { awaitCloudResult, segmentLocalFileViaCloud } from './relayClient';
 import { checkIds, downloadResult, resolveResultPath } from './resultFile';
 import { sizeOfFile } from './sourceFile';
-import { getTask, recordEnd, recordStart } from './tasks';
+import { getTask, listInterruptedTasks, recordCloudTask, recordEnd, recordStart } from './tasks';
 
 interface Run extends MattingSegmentInput {
   taskId: string;
@@ -32,8 +33,22 @@ const underWay = new Map<string, Promise<unknown>>();
 /** Answers when the run has ended, also when it has failed; it rejects what cannot even start. */
 export function segment(input: MattingSegmentInput): Promise<MattingSegmentResult> {
   const run: Run = { ...input, taskId: input.taskId || randomUUID() };
-  const ended = cutOut(run).finally(() => underWay.delete(run.taskId));
-  underWay.set(run.taskId, ended);
+  return follow(run, cutOut(run));
+}
+
+/** Brings the cut-outs that this account has paid for, and that the application did not live to see. */
+export function resumeCutOuts(accountId: number): void {
+  for (const task of listInterruptedTasks(accountId)) {
+    if (underWay.has(task.id)) continue;
+    const { canvas_project_id: canvasProjectId, canvas_node_id: canvasNodeId, source_image_path: localPath } = task;
+    const run: Run = { taskId: task.id, source: 'cloud', localPath, canvasProjectId, canvasNodeId };
+    void follow(run, finish(run, awaitCloudResult(task.aliyun_request_id)));
+  }
+}
+
+function follow<T>({ taskId }: Run, work: Promise<T>): Promise<T> {
+  const ended = work.finally(() => underWay.delete(taskId));
+  underWay.set(taskId, ended);
   return ended;
 }
 
@@ -47,7 +62,11 @@ async function cutOut(run: Run): Promise<MattingSegmentResult> {
   await checkInput(run);
   await writeBehindGate(() => recordStart(run.taskId, run));
   broadcastProgress(run, 'uploading');
-  return callService(run).then(
+  return finish(run, callService(run));
+}
+
+function finish(run: Run, asked: Promise<MattingCallResult>): Promise<MattingSegmentResult> {
+  return asked.then(
     (answer) => bringHome(run, answer),
     (error: Error) => writeBehindGate(() => end(run, { status: 'failed', error: error.message })),
   );
@@ -62,8 +81,12 @@ async function checkInput(input: MattingSegmentInput) {
   checkIds(input);
 }
 
-async function callService({ source, localPath, providerId = '' }: Run): Promise<MattingCallResult> {
-  if (source !== 'custom') return segmentLocalFileViaCloud(localPath);
+async function callService({ taskId, source, localPath, providerId = '' }: Run): Promise<MattingCallResult> {
+  if (source !== 'custom') {
+    return segmentLocalFileViaCloud(localPath, (cloudTaskId) =>
+      writeBehindGate(() => recordCloudTask(taskId, cloudTaskId)),
+    );
+  }
   requireCustomMattingProvider();
   const credentials = resolveCredentials(providerId);
   if (!credentials) throw new Error(`Provider 不存在：${providerId}`);
@@ -77,6 +100,9 @@ async function bringHome(run: Run, answer: MattingCallResult): Promise<MattingSe
 
   // File, row and gallery item are one step behind the gate, so that a move of the data directory takes all or none.
   function keep(pieces: Uint8Array[]) {
+    // A deleted card would have taken its file along.
+    if (run.canvasNodeId && !getNode(run.canvasNodeId))
+      return end(run, { status: 'failed', error: '画布节点已删除', ...trace });
     const resultPath = resolveResultPath(run.taskId, run);
     return replaceFile(resultPath, pieces).then(() => {
       if (run.addToGallery !== false && !run.canvasNodeId) fileInGallery(resultPath);

@@ -1,6 +1,7 @@
 // One row for each run. Files and gallery items do not go with it.
 import { INTERRUPTED } from '#common/errors';
 import type { MattingSegmentInput, MattingSegmentResult, MattingTask } from '#common/records/matting';
+import { getCloudAccountId } from '#main/cloud/cloudLogin';
 import { getDatabase } from '#main/core/store/database';
 
 const KEPT_ERROR = 1000;
@@ -30,6 +31,22 @@ export function recordStart(id: string, input: MattingSegmentInput): void {
        VALUES (?, ?, ?, ?, 'processing', ?, ?, ?)`,
     )
     .run(id, source, providerId ?? '', localPath, canvasProjectId ?? '', canvasNodeId ?? '', new Date().toISOString());
+}
+
+/** From now on a later start can bring the result. */
+export function recordCloudTask(id: string, cloudTaskId: string): void {
+  getDatabase()
+    .prepare('UPDATE matting_tasks SET aliyun_request_id = ?, account_id = ? WHERE id = ?')
+    .run(cloudTaskId, getCloudAccountId(), id);
+}
+
+/** What the cloud was cutting out for this account when the application ended, and nobody has asked for since */
+export function listInterruptedTasks(accountId: number): MattingTask[] {
+  return getDatabase()
+    .prepare<[string, number], MattingTask>(
+      "SELECT * FROM matting_tasks WHERE status = 'failed' AND error = ? AND account_id = ?",
+    )
+    .all(INTERRUPTED, accountId);
 }
 
 export function recordEnd(outcome: MattingSegmentResult): void {

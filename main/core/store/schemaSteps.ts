@@ -110,6 +110,7 @@ const STEPS: Step[] = [
   run(`CREATE TABLE IF NOT EXISTS image_tasks (
          generation_id TEXT PRIMARY KEY REFERENCES image_generations(id) ON DELETE CASCADE, task_id ${TEXT},
          account_id ${COUNT}, canvas_project_id ${TEXT}, canvas_node_id ${TEXT}, conversation_id ${TEXT})`),
+  addColumns('matting_tasks', { account_id: COUNT }),
 ];
 
 export function runMigrations(database: Database): void {

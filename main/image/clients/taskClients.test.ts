@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { canvasOperations as canvas } from '#main/canvas/operations';
 import { getCloudToken, setCloudToken } from '#main/cloud/cloudLogin';
+import { getDatabase } from '#main/core/store/database';
 import { drawn, json, PICTURE, type Reply, raw, SERVICE_KEY } from '#main/testing/imageService';
 import { awaitGeneration } from '../generateImages';
 import { cleanupStaleGenerations, updateGeneration } from '../generations';
@@ -216,6 +217,17 @@ describe.each([
     expect((await takeUp(forgotten, json({}, 404)))?.error).toContain('404: 任务不存在或已过期');
     await takeUp(forgotten);
     expect(studio.service.replies).toEqual([]);
+  });
+
+  test('keeps nobody waiting for long once it is overdue', async () => {
+    const id = await interrupt();
+    getDatabase()
+      .prepare('UPDATE image_generations SET created_at = ?')
+      .run(new Date(Date.now() - 1e6).toISOString());
+    studio.service.otherwise = json({});
+    resumePictures(accountId, studio.timing());
+    expect((await awaitGeneration(id))?.error).toBe('应用上次异常关闭，任务未完成');
+    expect(studio.timing().now()).toBeLessThan(130_000);
   });
 
   test('is left to whoever has paid for it', async () => {
