@@ -1,8 +1,8 @@
 // Draws a reply that may still grow. Blocks that are complete are never touched again.
 import { colourCode } from './codeBlocks';
+import { drawLater } from './drawLater';
 import { definitionsIn, splitBlocks } from './markdown';
 import { renderMarkdown } from './renderMarkdown';
-import { drawLater } from './slices';
 
 /** How long a change may draw at once; what is left follows in slices, from the end to the beginning. */
 const AT_ONCE_MS = 8;
@@ -79,7 +79,7 @@ function endOf(element: Element): Element | undefined {
   return end?.closest('pre, button, summary') ? undefined : end;
 }
 
-export function createReplyView(root: HTMLElement, replyKey: string) {
+export function createReplyDrawing(root: HTMLElement, replyKey: string) {
   let parts: string[] = [];
   const blocks: Block[] = [];
 
