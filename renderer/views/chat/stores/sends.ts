@@ -1,7 +1,7 @@
 // One turn: the user's message and the reply as they stand on screen until the stored messages take their place.
 import { shallowReactive } from 'vue';
 import type { ChatStreamEvent, RunningChatTurn } from '#common/chat';
-import type { Message } from '#common/records/conversation';
+import { FAILED_REPLY, type Message, STOPPED_REPLY } from '#common/records/conversation';
 import { saidSoFar, withoutThoughts } from '#common/thoughts';
 import { translateError } from '#shell/errorMessages';
 
@@ -40,8 +40,6 @@ export interface Send {
 }
 
 const PROVISIONAL = 'temp-';
-const ABORTED = '[已中断]';
-const ERROR = '[Error] ';
 
 let lastNumber = 0;
 
@@ -106,7 +104,7 @@ export function endReply(send: Send, refusal = send.closing) {
   send.reply._collapsed = true;
 }
 
-export const errorText = (error: string) => ERROR + translateError(error);
+export const errorText = (error: string) => FAILED_REPLY + translateError(error);
 
 function log(send: Send, ...lines: string[]) {
   send.logs.push(...lines);
@@ -130,7 +128,7 @@ export function followEvent(send: Send, event: ChatStreamEvent) {
   } else if (event.type === 'tool_start') startTools(send, event.tools);
   else if (event.type === 'tool_result') log(send, `  ${event.tool}: ${event.summary || 'done'}`);
   else if (event.type === 'tool_done') clearText(send);
-  else if (event.type === 'aborted') closeReply(send, event.content || ABORTED);
+  else if (event.type === 'aborted') closeReply(send, event.content || STOPPED_REPLY);
   else if (event.type === 'error') closeReply(send, errorText(event.error));
 }
 
@@ -138,8 +136,8 @@ export function followEvent(send: Send, event: ChatStreamEvent) {
 export function toShown(message: Message): ShownMessage {
   const { role, content, unfinished } = message;
   if (role !== 'assistant') return message;
-  const isError = content.startsWith('[Error]');
-  const closing = isError ? errorText(content.slice(ERROR.length)) : withoutThoughts(content);
+  const isError = content.startsWith(FAILED_REPLY);
+  const closing = isError ? errorText(content.slice(FAILED_REPLY.length)) : withoutThoughts(content);
   return { ...message, content: withClosing(saidSoFar(unfinished), closing) };
 }
 
