@@ -35,5 +35,11 @@ export interface Message {
   created_at: string;
 }
 
+/** The content of the message that closes a turn which the user has stopped, or replaced by another */
+export const STOPPED_REPLY = '[已中断]';
+export const REPLACED_REPLY = '[上一轮已被新消息中断]';
+/** What stands before the reason in the message that closes a failed turn: the user reads it, no model does. */
+export const FAILED_REPLY = '[Error] ';
+
 export type MessageInput = Pick<Message, 'conversation_id' | 'role' | 'content'> &
   Partial<Pick<Message, 'unfinished' | 'attachments' | 'tool_calls' | 'tool_call_id'>>;

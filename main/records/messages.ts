@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CallThoughts } from '#common/chat';
-import type { Message, MessageInput } from '#common/records/conversation';
+import { FAILED_REPLY, type Message, type MessageInput } from '#common/records/conversation';
 import { parseColumn } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
 
@@ -9,11 +9,6 @@ type MessageRow = Omit<Message, 'attachments' | 'tool_calls'> & { attachments: s
 /** All but `call_thoughts`, which are long and only for the model that had them. */
 const COLUMNS = 'id, conversation_id, role, content, unfinished, attachments, tool_calls, tool_call_id, created_at';
 
-/** What a turn ends with that the user has stopped, or replaced by another */
-export const STOPPED_REPLY = '[已中断]';
-export const REPLACED_REPLY = '[上一轮已被新消息中断]';
-/** What a failed turn ends with: the user reads it, no model does. */
-export const FAILED_REPLY = '[Error] ';
 /** Services refuse a reply of nothing else. */
 const BLANKS = ' \t\n\v\f\r\u00a0\u3000';
 /** What user and assistant have said to each other, without the assistant's work with tools. */

@@ -1,13 +1,7 @@
 // Turns the stored messages of a conversation into what a model can read.
 import type { ChatAttachment, ContentPart, ModelMessage } from '#common/chat';
-import type { Message } from '#common/records/conversation';
-import {
-  getCallThoughts,
-  getSpokenAndWork,
-  REPLACED_REPLY,
-  type SpokenMessage,
-  STOPPED_REPLY,
-} from '#main/records/messages';
+import { type Message, REPLACED_REPLY, STOPPED_REPLY } from '#common/records/conversation';
+import { getCallThoughts, getSpokenAndWork, type SpokenMessage } from '#main/records/messages';
 
 /**
  * So many messages go to the model with the question, and about as many of the work with tools between them. The

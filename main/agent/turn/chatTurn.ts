@@ -7,7 +7,13 @@ import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/protocol/operations';
 import type { Bot } from '#common/records/bot';
-import type { Conversation, MessageInput } from '#common/records/conversation';
+import {
+  type Conversation,
+  FAILED_REPLY,
+  type MessageInput,
+  REPLACED_REPLY,
+  STOPPED_REPLY,
+} from '#common/records/conversation';
 import { withoutThoughts } from '#common/thoughts';
 import { loginSignal } from '#main/cloud/cloudLogin';
 import { isAbortedError, throwIfAborted, unlessAborted } from '#main/core/abort';
@@ -15,7 +21,7 @@ import { callLLM, type ToolDefinition } from '#main/models/callLLM';
 import type { ModelAnswer } from '#main/models/llmAnswer';
 import { getBot } from '#main/records/bots';
 import { getConversation } from '#main/records/conversations';
-import { addMessage, FAILED_REPLY, REPLACED_REPLY, STOPPED_REPLY } from '#main/records/messages';
+import { addMessage } from '#main/records/messages';
 import { buildContext, type ChatContext } from '../context/chatContext';
 import { askWithinContext, noteFullContext } from '../context/contextSize';
 import { readRecentMessages } from '../context/history';

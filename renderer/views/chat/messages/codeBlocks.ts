@@ -1,7 +1,7 @@
 // Code blocks: a header with the language and a copy button, then the code, first plain and coloured a moment later.
 import { languageOf } from './codeLanguages';
 import { splitLines } from './codeLines';
-import { drawLater } from './slices';
+import { drawLater } from './drawLater';
 
 /** Some code makes the colouring endless; it stays plain. */
 const LIMIT_MS = 5000;

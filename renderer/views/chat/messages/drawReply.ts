@@ -1,8 +1,9 @@
 // Draws a reply that may still grow. Blocks that are complete are never touched again.
+import { FAILED_REPLY, REPLACED_REPLY, STOPPED_REPLY } from '#common/records/conversation';
 import { colourCode } from './codeBlocks';
+import { drawLater } from './drawLater';
 import { definitionsIn, splitBlocks } from './markdown';
 import { renderMarkdown } from './renderMarkdown';
-import { drawLater } from './slices';
 
 /** How long a change may draw at once; what is left follows in slices, from the end to the beginning. */
 const AT_ONCE_MS = 8;
@@ -58,12 +59,15 @@ function morphChildren(from: ParentNode & Node, to: Node) {
 /** What begins a new part keeps more distance. */
 const HEADINGS = ':scope > :is(h1, h2, h3, h4, h5, h6, hr)';
 
+const [STOPPED, REPLACED, FAILED] = [STOPPED_REPLY, REPLACED_REPLY, FAILED_REPLY].map((mark) =>
+  mark.replace(/[[\]]/g, '\\$&'),
+);
 /** How a turn ended before its end: a block of its own, whatever code or fold the text above it leaves open */
-const CLOSING = /(?:^|\n\n)\[(?:(?:已中断|上一轮已被新消息中断)\]|Error\] (?:.|\n(?!\n))*)\n*$/;
+const CLOSING = new RegExp(`(?:^|\n\n)(?:${STOPPED}|${REPLACED}|${FAILED}(?:.|\n(?!\n))*)\n*$`);
 
 function classOf(element: Element, markdown: string): string {
   const [closing] = CLOSING.exec(markdown) ?? [];
-  if (closing === markdown) return closing.includes('[Error]') ? 'prose failed' : 'prose stopped';
+  if (closing === markdown) return closing.includes(FAILED_REPLY) ? 'prose failed' : 'prose stopped';
   if (element.querySelector(':scope > :is(ul, ol):only-child')) return 'prose listed';
   return element.querySelector(HEADINGS) ? 'prose headed' : 'prose';
 }
@@ -79,7 +83,7 @@ function endOf(element: Element): Element | undefined {
   return end?.closest('pre, button, summary') ? undefined : end;
 }
 
-export function createReplyView(root: HTMLElement, replyKey: string) {
+export function createReplyDrawing(root: HTMLElement, replyKey: string) {
   let parts: string[] = [];
   const blocks: Block[] = [];
 
