@@ -335,6 +335,26 @@ test('a turn that ends while its conversation is opened leaves each message once
   expect(shown()).toEqual(['问', '答']);
 });
 
+test('a picture that is ready while a long conversation is loading stays on screen', async () => {
+  chat.listenAppendMessage();
+  for (let index = 0; index < 25; index++) store('a2', 'user', String(index));
+  let send = () => {};
+  vi.mocked(api.chat.invoke).mockImplementation((async (operation: string, ...args: never[]) => {
+    const answer = answers[operation]?.(...args);
+    if (operation === 'getMessages') await new Promise<void>((resolve) => (send = resolve));
+    return answer;
+  }) as never);
+  void chat.selectConversation('a2');
+  await expect.poll(() => shown().length).toBe(20);
+  const id = store('a2', 'assistant', '图');
+  const sendEarlier = send;
+  append({ conversationId: 'a2', message: stored.find((each) => each.id === id) });
+  sendEarlier();
+  send();
+  await expect.poll(() => shown().length).toBe(26);
+  expect(shown().at(-1)).toBe('图');
+});
+
 test('a picture that is ready joins its conversation once, unless its order was cancelled', async () => {
   chat.listenAppendMessage();
   const message = { id: 'p', content: '图' } as Message;

@@ -94,7 +94,9 @@ export function useMessages(sends: Map<string, Send>) {
   /** A message that was stored meanwhile */
   function addStored({ conversationId, message }: AppendedChatMessage) {
     const isListed = messages.value.some(({ id }) => id === message.id);
-    if (conversationId === currentConversationId.value && !isListed) messages.value = [...messages.value, message];
+    if (conversationId !== currentConversationId.value || isListed) return;
+    messages.value = [...messages.value, message];
+    if (!isWhole) void load(conversationId); // what is on its way was read before
   }
 
   return { currentConversationId, messages, open, close, load, loadTurn, addSend, addStored };
