@@ -76,9 +76,9 @@ export function noteVideoTask(id: string, cloud_task_id: string): boolean {
 }
 
 /** A picture that the card had given up is being fetched after all: the page that opens it waits for that. */
-export function awaitPictureAgain(id: string, order_id: string): void {
+export function awaitPictureAgain(id: string, genId: string): void {
   const { data } = getNode(id) ?? {};
-  if (data?.order_id !== order_id || data.status !== 'error') return;
+  if (data?.order_id !== genId || data.status !== 'error') return;
   updateNode(id, { data: { ...data, status: 'running', error: '' } });
 }
 

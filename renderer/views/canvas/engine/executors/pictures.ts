@@ -62,7 +62,7 @@ interface PictureOrder {
 
 async function generate(job: Job, order: PictureOrder) {
   const { node, open, services } = job;
-  const generationId = await markOrdering(job);
+  const genId = await markOrdering(job);
   const refImages = await readReferences(job, order.whenUnreadable ?? '');
   if (!isStillWanted(job)) return;
   const [generation] = await services.generateImages({
@@ -74,7 +74,7 @@ async function generate(job: Job, order: PictureOrder) {
     quality: node.data.quality || 'auto',
     canvasProjectId: open.project.id,
     canvasNodeId: node.id,
-    generationId,
+    genId,
     ...(refImages.length ? { refImages } : {}),
   });
   if (generation?.status !== 'done') throw new Error(failureOf(generation, order.whenFailed));
