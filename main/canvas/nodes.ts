@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { getIdleResults } from '#common/canvasNodeTypes';
-import { parseRecord } from '#common/loose';
+import { listOf, parseRecord } from '#common/loose';
 import type { CanvasNode, CanvasNodeInput, CanvasNodeUpdate, NodeData, NodePosition } from '#common/records/canvas';
 import { getDatabase } from '#main/core/store/database';
 import { removeReplacedFiles } from './nodeFiles';
@@ -64,6 +64,15 @@ export function updateNode(id: string, changes: CanvasNodeUpdate): CanvasNode | 
   touchProject(node.project_id, () => update.run(...values, id));
   removeReplacedFiles(node.project_id, id);
   return getNode(id);
+}
+
+/**
+ * The copy of a plan that was laid out stays so: a run would lay it out again over its cards, and pay for each picture
+ * twice. `created` names the cards of the original, and `copies` tells the copy of each.
+ */
+export function keepLaidOut(id: string, created: unknown, copies: Map<unknown, string>): void {
+  const created_node_ids = listOf(created).flatMap((original) => copies.get(original) ?? []);
+  if (created_node_ids.length) updateNode(id, { data: { ...getNode(id)?.data, created_node_ids } });
 }
 
 /** So that the card follows its video although the page that ordered it has gone. Answers whether there is a card. */
