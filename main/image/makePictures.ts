@@ -33,7 +33,7 @@ export interface Picture {
   genId: string;
 }
 
-/** Their records are there. */
+/** For a run whose pictures have their records already */
 export async function makePictures(run: Run): Promise<ImageGeneration[]> {
   const { pictures } = run;
   for (const picture of pictures) {
