@@ -60,7 +60,7 @@ const TYPES = {
 
 export type NodeType = keyof typeof TYPES;
 
-/** What some or all types have: `entryOf` looks a node's type up in it. */
+/** What some types have: `entryOf` looks a node's type up in it. */
 export type ByNodeType<Entry> = Partial<Record<NodeType, Entry>>;
 
 /** In the order of the menus */

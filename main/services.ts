@@ -13,7 +13,7 @@ import { closeDatabaseForGood, getDatabase, provideSeeders } from './core/store/
 import { backfillAtStart } from './gallery/archive';
 import { cleanupStaleGenerations } from './image/generations';
 import { emptyInlineResults } from './image/inlineResults';
-import { resumePictures } from './image/resumption';
+import { resumePictures } from './image/resumePictures';
 import { startKnowledge } from './knowledge/lifecycle';
 import { resumeCutOuts } from './matting/segment';
 import { endInterruptedTasks } from './matting/tasks';

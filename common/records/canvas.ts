@@ -49,8 +49,12 @@ export interface NodeData {
   quality?: string;
   model_provider_id?: string;
   model_id?: string;
+  /** The `genId` of the picture that the node shows */
   generation_id?: string;
-  /** The id under which the node has ordered its latest picture or cut-out, whatever became of it */
+  /**
+   * What the node has ordered last, whatever became of it: the `genId` of a picture, or the `taskId` of a cut-out. The
+   * node chooses it, and has it in the store before the order goes out.
+   */
   order_id?: string;
   revised_prompt?: string;
   ref_image_count?: number;

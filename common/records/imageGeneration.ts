@@ -1,5 +1,6 @@
 /** One picture that was ordered, whatever became of it. */
 export interface ImageGeneration {
+  /** Called `genId` wherever it stands outside its record */
   id: string;
   session_id: string;
   prompt: string;
@@ -60,8 +61,8 @@ export interface GenerateImagesOptions {
   /** With these the file goes into the folder of a canvas project, named after its node. */
   canvasProjectId?: string;
   canvasNodeId?: string;
-  /** The id of the first record, for who must find that picture again when the page that has ordered it is gone */
-  generationId?: string;
+  /** For the first picture, chosen by who must find it again when the page that has ordered it is gone */
+  genId?: string;
   /** The records in answer and events come without the references, which each of them would repeat. */
   omitRefImages?: boolean;
   /** Named in every progress event. */
@@ -82,7 +83,6 @@ export interface GenerationRun {
 interface OfOnePicture {
   /** Position in the run, from 0. */
   index: number;
-  /** The id of its record. */
   genId: string;
 }
 

@@ -1,6 +1,6 @@
 // Copies what the user set up in a project, and nothing that its runs made. The copy shares no file with its original.
 import { type ByNodeType, getDefaultNodeData, getNodeTypeDef, settingsOf, withoutKeys } from '#common/canvasNodeTypes';
-import { entryOf, listOf } from '#common/loose';
+import { entryOf } from '#common/loose';
 import type { CanvasEdge, CanvasNode, CanvasProject, ClonedCharacter, NodeData } from '#common/records/canvas';
 import { writeBehindGate } from '#main/core/gate';
 import { getDatabase } from '#main/core/store/database';
@@ -9,7 +9,7 @@ import { cloneCharacters } from './characters';
 import { deleteProject } from './deletion';
 import { insertEdge, listEdges } from './edges';
 import { copyIntoNode, saveNodeImage } from './nodeFiles';
-import { getNode, insertNode, listNodes, updateNode } from './nodes';
+import { insertNode, keepLaidOut, listNodes, updateNode } from './nodes';
 import { createProject, getProject } from './projects';
 
 /** Settings that are more than "the source's value, or else the default" */
@@ -35,12 +35,7 @@ function copyNodes(nodes: CanvasNode[], projectId: string, characters: ClonedCha
   for (const node of nodes) {
     copies.set(node.id, insertNode(projectId, { ...node, data: cleanNodeData(node, characters) }));
   }
-  // A plan that was laid out stays so: a run would lay it out again over its cards, and pay for each picture twice.
-  for (const { id, data } of nodes) {
-    const copy = copies.get(id) ?? '';
-    const created_node_ids = listOf(data.created_node_ids).flatMap((created) => copies.get(created) ?? []);
-    if (created_node_ids.length) updateNode(copy, { data: { ...getNode(copy)?.data, created_node_ids } });
-  }
+  for (const { id, data } of nodes) keepLaidOut(copies.get(id) ?? '', data.created_node_ids, copies);
   return copies;
 }
 

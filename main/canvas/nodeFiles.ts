@@ -72,10 +72,8 @@ export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void 
     const folder = projectFolder(projectId);
     for (const id of owners) discardPutBy(join(folder, id));
     const names = existsSync(folder) ? readdirSync(folder) : [];
-    const going = withoutCreations(
-      projectId,
-      owners.flatMap((id) => filesOf(id, names)),
-    );
+    const owned = owners.flatMap((id) => filesOf(id, names));
+    const going = withoutCreations(projectId, owned);
     for (const id of owners) removeUnnamed(projectId, id, filesOf(id, going));
   };
   attempt(() => getDatabase().transaction(() => attempt(cleanUp))());

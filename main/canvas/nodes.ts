@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { getIdleResults } from '#common/canvasNodeTypes';
-import { parseRecord } from '#common/loose';
+import { listOf, parseRecord } from '#common/loose';
 import type { CanvasNode, CanvasNodeInput, CanvasNodeUpdate, NodeData, NodePosition } from '#common/records/canvas';
 import { getDatabase } from '#main/core/store/database';
 import { removeReplacedFiles } from './nodeFiles';
@@ -66,6 +66,15 @@ export function updateNode(id: string, changes: CanvasNodeUpdate): CanvasNode | 
   return getNode(id);
 }
 
+/**
+ * The copy of a plan that was laid out stays so: a run would lay it out again over its cards, and pay for each picture
+ * twice. `created` names the cards of the original, and `copies` tells the copy of each.
+ */
+export function keepLaidOut(id: string, created: unknown, copies: Map<unknown, string>): void {
+  const created_node_ids = listOf(created).flatMap((original) => copies.get(original) ?? []);
+  if (created_node_ids.length) updateNode(id, { data: { ...getNode(id)?.data, created_node_ids } });
+}
+
 /** So that the card follows its video although the page that ordered it has gone. Answers whether there is a card. */
 export function noteVideoTask(id: string, cloud_task_id: string): boolean {
   const node = getNode(id);
@@ -76,9 +85,9 @@ export function noteVideoTask(id: string, cloud_task_id: string): boolean {
 }
 
 /** A picture that the card had given up is being fetched after all: the page that opens it waits for that. */
-export function awaitPictureAgain(id: string, order_id: string): void {
+export function awaitPictureAgain(id: string, genId: string): void {
   const { data } = getNode(id) ?? {};
-  if (data?.order_id !== order_id || data.status !== 'error') return;
+  if (data?.order_id !== genId || data.status !== 'error') return;
   updateNode(id, { data: { ...data, status: 'running', error: '' } });
 }
 

@@ -9,10 +9,10 @@ import { listItemsPaged } from '#main/gallery/items';
 import { deleteModelProvider } from '#main/models/modelProviders';
 import { drawn, json, PICTURE, raw, SERVICE_KEY } from '#main/testing/imageService';
 import { createTestWindow } from '#main/testing/window';
-import { awaitGeneration, repeatImageProgress } from './generateImages';
 import { getGeneration, listRecentGenerations } from './generations';
 import { deleteGeneration } from './removal';
 import { useImageStudio } from './testing';
+import { awaitGeneration, repeatImageProgress } from './underWay';
 
 const studio = useImageStudio();
 const events = () => studio.window.pushed.map(({ payload }) => payload as ImageGenProgressEvent);
@@ -157,7 +157,7 @@ test('a record that is deleted on the way is left out, and its picture is still 
 
 test('a page that is loaded during a run hears what is still being made, and can wait for a picture', async () => {
   const held = studio.service.hold();
-  const running = studio.run({ batchCount: 2, generationId: 'named', refImages: ['QQ'], omitRefImages: true });
+  const running = studio.run({ batchCount: 2, genId: 'named', refImages: ['QQ'], omitRefImages: true });
   await expect.poll(() => held.length).toBe(2);
   held[0]?.();
   await expect.poll(() => events().at(-1)?.type).toBe('completed');

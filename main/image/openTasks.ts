@@ -6,8 +6,9 @@ import { getDatabase } from '#main/core/store/database';
 const ASKED_FOR_MS = 7 * 24 * 60 * 60_000;
 
 export interface OpenTask {
+  /** The picture's `genId` */
   generation_id: string;
-  /** As the service calls it */
+  /** The service's own id for its work on that picture */
   task_id: string;
   /** Whoever has paid for it in the cloud; 0 for the user's own services */
   account_id: number;
@@ -17,10 +18,12 @@ export interface OpenTask {
   conversation_id: string;
 }
 
-type Order = Pick<
-  ListedGeneration,
-  'session_id' | 'prompt' | 'model_provider_id' | 'model_id' | 'size' | 'quality' | 'created_at'
->;
+/** With what the picture's record tells of its order */
+export type OrderedTask = OpenTask &
+  Pick<
+    ListedGeneration,
+    'session_id' | 'prompt' | 'model_provider_id' | 'model_id' | 'size' | 'quality' | 'created_at'
+  >;
 
 export function insertTask(task: OpenTask): void {
   getDatabase()
@@ -32,13 +35,13 @@ export function insertTask(task: OpenTask): void {
     .run(task);
 }
 
-export function deleteTask(generationId: string): void {
-  getDatabase().prepare('DELETE FROM image_tasks WHERE generation_id = ?').run(generationId);
+export function deleteTask(genId: string): void {
+  getDatabase().prepare('DELETE FROM image_tasks WHERE generation_id = ?').run(genId);
 }
 
-export function listTasksOf(accountId: number): (OpenTask & Order)[] {
+export function listTasksOf(accountId: number): OrderedTask[] {
   return getDatabase()
-    .prepare<[number, string], OpenTask & Order>(
+    .prepare<[number, string], OrderedTask>(
       `SELECT image_tasks.*, session_id, prompt, model_provider_id, model_id, size, quality, created_at
        FROM image_tasks JOIN image_generations ON id = generation_id WHERE account_id = ? AND created_at > ?`,
     )

@@ -2,7 +2,7 @@ import { withWindow } from '#common/protocol/operations';
 import type { GenerateImagesOptions } from '#common/records/imageGeneration';
 import { getAbsolutePath } from '#main/files/paths';
 import { saveEditedImage, saveLocalEdited } from './editedImages';
-import { awaitGeneration, generateImages, repeatImageProgress } from './generateImages';
+import { generateImages } from './generateImages';
 import {
   countFailedGenerations,
   getGeneration,
@@ -18,6 +18,7 @@ import {
   listImageSessions,
   updateImageSession,
 } from './sessions';
+import { awaitGeneration, repeatImageProgress } from './underWay';
 
 export const imageGenOperations = {
   listSessions: listImageSessions,

@@ -1,5 +1,5 @@
 // Deletes records together with their files and their places in the gallery.
-import { removeCreationFile } from '#main/canvas/creationFiles';
+import { removeCreationFile } from '#main/canvas/creations';
 import { inBatches } from '#main/core/batches';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';

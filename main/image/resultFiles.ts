@@ -19,8 +19,8 @@ export interface OutputContext {
 
 /** Refuses ids that would lead out of their folder. */
 export function assertPlainIds(options: Partial<GenerateImagesOptions>): void {
-  const { sessionId, canvasProjectId, canvasNodeId, generationId } = options;
-  for (const id of [sessionId, canvasProjectId, canvasNodeId, generationId]) if (id) pathIn('', id);
+  const { sessionId, canvasProjectId, canvasNodeId, genId } = options;
+  for (const id of [sessionId, canvasProjectId, canvasNodeId, genId]) if (id) pathIn('', id);
 }
 
 /** Answers the stored path. The canvas knows the files of a node by their beginning. */

@@ -28,12 +28,13 @@ interface Run extends MattingSegmentInput {
 
 type Outcome = Omit<MattingSegmentResult, 'taskId'>;
 
+/** By `taskId` */
 const underWay = new Map<string, Promise<unknown>>();
 
 /** Answers when the run has ended, also when it has failed; it rejects what cannot even start. */
 export function segment(input: MattingSegmentInput): Promise<MattingSegmentResult> {
   const run: Run = { ...input, taskId: input.taskId || randomUUID() };
-  return follow(run, cutOut(run));
+  return whileUnderWay(run, cutOut(run));
 }
 
 /** Brings the cut-outs that this account has paid for, and that the application did not live to see. */
@@ -42,11 +43,11 @@ export function resumeCutOuts(accountId: number): void {
     if (underWay.has(task.id)) continue;
     const { canvas_project_id: canvasProjectId, canvas_node_id: canvasNodeId, source_image_path: localPath } = task;
     const run: Run = { taskId: task.id, source: 'cloud', localPath, canvasProjectId, canvasNodeId };
-    void follow(run, finish(run, awaitCloudResult(task.aliyun_request_id)));
+    void whileUnderWay(run, finish(run, awaitCloudResult(task.aliyun_request_id)));
   }
 }
 
-function follow<T>({ taskId }: Run, work: Promise<T>): Promise<T> {
+function whileUnderWay<T>({ taskId }: Run, work: Promise<T>): Promise<T> {
   const ended = work.finally(() => underWay.delete(taskId));
   underWay.set(taskId, ended);
   return ended;
@@ -100,9 +101,8 @@ async function bringHome(run: Run, answer: MattingCallResult): Promise<MattingSe
 
   // File, row and gallery item are one step behind the gate, so that a move of the data directory takes all or none.
   function keep(pieces: Uint8Array[]) {
-    // A deleted card would have taken its file along.
-    if (run.canvasNodeId && !getNode(run.canvasNodeId))
-      return end(run, { status: 'failed', error: '画布节点已删除', ...trace });
+    const isCardGone = run.canvasNodeId && !getNode(run.canvasNodeId); // it would have taken its file along
+    if (isCardGone) return end(run, { status: 'failed', error: '画布节点已删除', ...trace });
     const resultPath = resolveResultPath(run.taskId, run);
     return replaceFile(resultPath, pieces).then(() => {
       if (run.addToGallery !== false && !run.canvasNodeId) fileInGallery(resultPath);

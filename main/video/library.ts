@@ -2,11 +2,10 @@
 import { numberOf } from '#common/loose';
 import { clamp } from '#common/numbers';
 import type { VideoGeneration, VideoListOptions } from '#common/records/videoGeneration';
-import { removeCreationFile } from '#main/canvas/creationFiles';
+import { removeCreationFile } from '#main/canvas/creations';
 import { getDatabase } from '#main/core/store/database';
 import { pushToAllWindows } from '#main/core/windows';
 import { hasCloudCopyExpired } from './downloadState';
-import { baseNameOf } from './fileNames';
 import {
   type DownloadChange,
   findGeneration,
@@ -55,12 +54,4 @@ export async function deleteGeneration(id: string, deleteFile = false): Promise<
   pushToAllWindows('videoGen:deleted', { id: record.id });
   if (deleteFile && record.local_exists) await removeCreationFile(record.local_path);
   return true;
-}
-
-/** How the names of the files begin that a canvas project's videos have, or will have once they are saved. */
-export function listCanvasFileNames(projectId: string): string[] {
-  const rows = getDatabase().prepare<[string], VideoGeneration>(
-    'SELECT * FROM video_generations WHERE canvas_project_id = ? AND is_deleted = 0',
-  );
-  return rows.all(projectId).map(baseNameOf); // which reads texts alone
 }

@@ -1,9 +1,9 @@
 // Beyond the structure that `validateExportFile` checks, every value of a file may be anything.
-import { isRecord, listOf } from '#common/loose';
+import { isRecord } from '#common/loose';
 import type { CanvasImportResult, CanvasProject } from '#common/records/canvas';
 import { getDatabase } from '#main/core/store/database';
 import { insertEdge } from '../edges';
-import { getNode, insertNode, updateNode } from '../nodes';
+import { insertNode, keepLaidOut } from '../nodes';
 import { createProject, listProjects } from '../projects';
 import {
   type CanvasExportFile,
@@ -47,13 +47,6 @@ function importNode(projectId: string, entry: ExportedNode): string {
   return insertNode(projectId, { type, position_x, position_y, ...size, data: freshRuntimeFields(type, entry.data) });
 }
 
-/** A plan that was laid out stays so: a run would lay it out again over its cards, and pay for each picture twice. */
-function importExpansion({ type, created_node_indexes }: ExportedNode, id: string, nodeIds: Map<unknown, string>) {
-  const created_node_ids = listOf(created_node_indexes).flatMap((index) => nodeIds.get(index) ?? []);
-  if (type !== 'quickOrchestrator' || !created_node_ids.length) return;
-  updateNode(id, { data: { ...getNode(id)?.data, created_node_ids } });
-}
-
 /** An edge without both ends and both handles is skipped. */
 function importEdge(projectId: string, entry: ExportedProject['edges'][number], nodeIds: Map<number, string>) {
   if (!isRecord(entry)) return;
@@ -78,7 +71,7 @@ function importProject(entry: ExportedProject, unmatched: Unmatched): CanvasProj
     system_prompt: textOf(entry.system_prompt),
   });
   const nodeIds = new Map(entry.nodes.map((node, index) => [index, importNode(project.id, node)]));
-  for (const [index, id] of nodeIds) importExpansion(entry.nodes[index] as ExportedNode, id, nodeIds);
+  for (const [index, id] of nodeIds) keepLaidOut(id, entry.nodes[index]?.created_node_indexes, nodeIds);
   for (const edge of entry.edges) importEdge(project.id, edge, nodeIds);
   return project;
 }

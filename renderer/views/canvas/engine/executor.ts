@@ -63,7 +63,7 @@ export async function markOrdering({ node, open }: Job): Promise<string> {
 }
 
 /** For an order of an earlier page that has brought nothing. Where there is no reason for it, the node can be run again. */
-export async function endInVain({ node, open }: Job, reason?: string): Promise<void> {
+export async function endWithoutResult({ node, open }: Job, reason?: string): Promise<void> {
   if (reason) throw new Error(reason);
   await open.patchNodeData(node.id, { status: 'idle', error: '' });
 }

@@ -13,7 +13,7 @@ import { checkRequiredInputs, getPredecessors, planRun } from './graphRules';
 import { runSchedule } from './scheduler';
 import { ENGINE_SERVICES } from './services';
 import { getUpstreamData } from './upstream';
-import { isVideoOpen } from './video/following';
+import { hasOpenVideo } from './video/following';
 
 export interface RunResult {
   ok: boolean;
@@ -130,8 +130,8 @@ export function executeSingleNode(open: OpenProject, nodeId: string, services = 
   });
 }
 
-function isOrderOpen({ type, data }: CanvasNode): boolean {
-  return type === 'aiVideo' ? isVideoOpen(data) : data.status === 'running' && Boolean(data.order_id);
+function hasOpenOrder({ type, data }: CanvasNode): boolean {
+  return type === 'aiVideo' ? hasOpenVideo(data) : data.status === 'running' && Boolean(data.order_id);
 }
 
 /**
@@ -142,7 +142,7 @@ export function resumeOrders(open: OpenProject, services: EngineServices): Canva
   const waiting: CanvasNode[] = [];
   for (const node of open.nodes) {
     const resume = entryOf(RESUMERS, node.type);
-    if (!resume || !isOrderOpen(node) || open.isWorkingOn(node.id)) continue;
+    if (!resume || !hasOpenOrder(node) || open.isWorkingOn(node.id)) continue;
     waiting.push(node);
     const work = () => executeNode(open, node, services, resume);
     keepRunsAway(node.id, work).catch(() => {}); // the next opening resumes it again

@@ -15,7 +15,10 @@ async function readProject(id: string): Promise<OpenProject | undefined> {
   return project ? createOpenProject(project, nodes, edges) : undefined;
 }
 
-/** Runs live in the pages alone, so the store keeps "running" and "blocked" when the window closes during one. */
+/**
+ * Runs live in the pages alone, so the store keeps "running" and "blocked" when the window closes during one. The cards
+ * show at once that it has ended, even where that cannot be stored.
+ */
 function resetInterrupted(open: OpenProject, waiting: CanvasNode[]) {
   for (const node of open.nodes) {
     const { status } = node.data;
@@ -49,7 +52,8 @@ export const useCanvasStore = defineStore('canvas', () => {
     const read = getHeldProject(id) ?? (await readProject(id));
     if (!read || load !== latestLoad) return undefined;
     const open = getHeldProject(id) ?? read; // work on it may have begun during the reading
-    resetInterrupted(open, resumeOrders(open, ENGINE_SERVICES));
+    const waiting = resumeOrders(open, ENGINE_SERVICES);
+    resetInterrupted(open, waiting);
     opened.value = open;
     return open;
   }

@@ -1,5 +1,5 @@
-// A project with its nodes and edges, as editor, cards and engine share it. Every change goes to the back end first,
-// and shows here when the reply has come.
+// A project with its nodes and edges, as editor, cards and engine share it. Each of its functions that change something
+// asks the back end first, and the change shows when the reply has come.
 import { computed, shallowReactive } from 'vue';
 import { withoutKeys } from '#common/canvasNodeTypes';
 import type {

@@ -5,7 +5,7 @@ import { matchSku } from '#common/videoSpecs';
 import { dataUriToBlob } from '#shell/pictures/base64';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, endInVain, isStillWanted, type Job } from '../executor';
+import { type Executor, endWithoutResult, isStillWanted, type Job } from '../executor';
 import { getUpstreamImagesByHandle, upstreamTextOr } from '../upstream';
 import { selectionOf } from '../video/catalog';
 import {
@@ -131,7 +131,7 @@ export const resumeVideo: Executor = async (job) => {
   const { node, open, services } = job;
   const isWaiting = node.data.status === 'running';
   const taskId = isWaiting ? await services.video.awaitOrder(node.id) : node.data.cloud_task_id;
-  if (!taskId) return endInVain(job);
+  if (!taskId) return endWithoutResult(job);
   if (taskId !== node.data.cloud_task_id) {
     await open.patchNodeData(node.id, { ...WITHOUT_VIDEO, cloud_task_id: taskId, status: 'running' });
   }

@@ -79,7 +79,7 @@ test("a picture is ordered with the project's model and prompt, and without refe
     refImages: ['data:image/jpeg;base64,/data/odd.JPG', `small ${INLINE}`],
   });
   expect(data).toMatchObject({ status: 'done', generation_id: 'g', result_path: 'canvas/g.png', ref_image_count: 2 });
-  expect(data?.order_id).toBe(generateImages.mock.lastCall?.[0].generationId);
+  expect(data?.order_id).toBe(generateImages.mock.lastCall?.[0].genId);
   expect(workflowRun.refImageWarnings).toEqual([{ nodeId: 'node', failed: 1, total: 3 }]);
 });
 

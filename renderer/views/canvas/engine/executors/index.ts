@@ -1,4 +1,4 @@
-import type { ByNodeType } from '#common/canvasNodeTypes';
+import type { ByNodeType, NodeType } from '#common/canvasNodeTypes';
 import type { Executor } from '../executor';
 import { executeAiText } from './aiText';
 import { executeAiVideoNode, resumeVideo } from './aiVideo';
@@ -15,24 +15,32 @@ import { executeStoryboardNode } from './story';
 import { executeVideoFramesNode, executeVideoReverseNode } from './videoStills';
 import { executeImageRecognition, executeReverse } from './vision';
 
-/** A type without a row has no work: what it holds passes on along its edges. */
-export const EXECUTORS: ByNodeType<Executor> = {
+/** For a type without work of its own: what its nodes hold passes on along their edges. */
+const passOn: Executor = async () => {};
+
+export const EXECUTORS: Record<NodeType, Executor> = {
+  textInput: passOn,
   aiText: executeAiText,
+  quickOrchestrator: executeQuickOrchestrator,
   text2img: executeText2Img,
   img2img: executeImg2Img,
+  refImage: passOn,
   imageResult: executeImageResult,
+  promptSlice: passOn,
   reverse: executeReverse,
   imageRecognition: executeImageRecognition,
   matting: executeMatting,
-  quickOrchestrator: executeQuickOrchestrator,
   aiVideo: executeAiVideoNode,
+  videoResult: passOn,
+  videoInput: passOn,
   videoFrames: executeVideoFramesNode,
   videoReverse: executeVideoReverseNode,
   storyboard: executeStoryboardNode,
   createCharacter: executeCreateCharacterNode,
+  characterRef: passOn,
 };
 
-/** What is made behind the pages outlives them. These bring it to the node that has ordered it. */
+/** For the types whose orders outlive the page: these bring a node what it has ordered from an earlier one. */
 export const RESUMERS: ByNodeType<Executor> = {
   text2img: resumeGeneration,
   img2img: resumeGeneration,

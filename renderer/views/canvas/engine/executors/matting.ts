@@ -1,5 +1,5 @@
 import { messageOf } from '#common/errors';
-import { type Executor, endInVain, isStillWanted, type Job, markOrdering } from '../executor';
+import { type Executor, endWithoutResult, isStillWanted, type Job, markOrdering } from '../executor';
 
 /** The service reads files, so a picture that came inline becomes one, in place of the node's earlier result. */
 async function toStoredPath({ node, open, services }: Job, image: string): Promise<string> {
@@ -54,5 +54,5 @@ async function receive({ node, open, services }: Job, matting_task_id: string, p
 export const resumeCutOut: Executor = async (job) => {
   const task = await job.services.awaitCutOut(job.node.data.order_id ?? '');
   if (task?.status === 'completed') await receive(job, task.id, task.result_path);
-  else await endInVain(job, task?.error);
+  else await endWithoutResult(job, task?.error);
 };

@@ -4,7 +4,7 @@ import type { ImageGeneration } from '#common/records/imageGeneration';
 import type { ChosenModel } from '#shell/models/chosenModel';
 import { workflowRun } from '#shell/stores/workflowRun';
 import { resolveRefImages } from '../../project/canvasImages';
-import { type Executor, endInVain, isStillWanted, type Job, markOrdering, requireModel } from '../executor';
+import { type Executor, endWithoutResult, isStillWanted, type Job, markOrdering, requireModel } from '../executor';
 import { upstreamTextOr } from '../upstream';
 
 function withGlobalPrompt({ open }: Job, prompt: string): string {
@@ -62,7 +62,7 @@ interface PictureOrder {
 
 async function generate(job: Job, order: PictureOrder) {
   const { node, open, services } = job;
-  const generationId = await markOrdering(job);
+  const genId = await markOrdering(job);
   const refImages = await readReferences(job, order.whenUnreadable ?? '');
   if (!isStillWanted(job)) return;
   const [generation] = await services.generateImages({
@@ -74,7 +74,7 @@ async function generate(job: Job, order: PictureOrder) {
     quality: node.data.quality || 'auto',
     canvasProjectId: open.project.id,
     canvasNodeId: node.id,
-    generationId,
+    genId,
     ...(refImages.length ? { refImages } : {}),
   });
   if (generation?.status !== 'done') throw new Error(failureOf(generation, order.whenFailed));
@@ -85,7 +85,7 @@ async function generate(job: Job, order: PictureOrder) {
 export const resumeGeneration: Executor = async (job) => {
   const generation = await job.services.awaitGeneration(job.node.data.order_id ?? '');
   if (generation?.status === 'done') await receive(job, generation);
-  else await endInVain(job, generation ? failureOf(generation) : undefined);
+  else await endWithoutResult(job, generation ? failureOf(generation) : undefined);
 };
 
 export const executeText2Img: Executor = async (job) => {

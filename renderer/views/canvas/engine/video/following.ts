@@ -114,7 +114,7 @@ export function followVideoTask(place: Place, taskId: string): Ending {
 }
 
 /** Whether the node's task had not ended when an earlier page did, as far as the node knows */
-export function isVideoOpen({ cloud_task_id, status, error }: NodeData): boolean {
+export function hasOpenVideo({ cloud_task_id, status, error }: NodeData): boolean {
   const hasEnded = status === 'done' || (status === 'error' && error !== TIMED_OUT);
   return status === 'running' || Boolean(cloud_task_id && !hasEnded);
 }
