@@ -6,6 +6,9 @@ export const MAX_ATTEMPTS = 5;
 
 export const EXPIRED = '云端视频已超过有效期，无法自动保存';
 
+/** How the reason begins where the storage refuses an address. The status follows. */
+export const REFUSED = '下载失败 HTTP';
+
 export function preferredAddress(record: Pick<VideoGeneration, 'storage_url' | 'remote_url'>): string {
   return record.storage_url || record.remote_url;
 }

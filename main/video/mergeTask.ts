@@ -2,7 +2,7 @@
 import { numberOf } from '#common/loose';
 import { firstWebAddress, isWebAddress } from '#common/paths';
 import type { ReportedVideoTask, VideoGeneration, VideoTaskSyncInput } from '#common/records/videoGeneration';
-import { expiryOf, MAX_ATTEMPTS, preferredAddress } from './downloadState';
+import { expiryOf, MAX_ATTEMPTS, preferredAddress, REFUSED } from './downloadState';
 import { normalizeReferenceAssets, normalizeReferenceUrls } from './references';
 
 /** A text counts when it is not empty. */
@@ -92,7 +92,9 @@ function mergeDownload(stored: VideoGeneration, merged: VideoGeneration): Partia
   }
   if (stored.local_exists) return { ...change, download_status: 'downloaded' };
   if (!before || preferredAddress(merged) === preferredAddress(stored)) return change;
-  // An expired signature may be why the saves have failed: a new one gives the next pass one more attempt.
-  if (place === before) return { ...change, download_attempts: Math.min(stored.download_attempts, MAX_ATTEMPTS - 1) };
-  return { ...change, download_status: 'pending', download_error: '', download_attempts: 0 };
+  if (place !== before) return { ...change, download_status: 'pending', download_error: '', download_attempts: 0 };
+  // An expired signature may be why the storage refuses: a new one gives the next pass one more attempt. After other
+  // failures each attempt may fetch most of the video, all day long.
+  if (!stored.download_error.startsWith(REFUSED)) return change;
+  return { ...change, download_attempts: Math.min(stored.download_attempts, MAX_ATTEMPTS - 1) };
 }

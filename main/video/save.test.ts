@@ -36,7 +36,7 @@ const server = await startServer(({ url = '' }, response) => {
   if (url === '/page') return void response.writeHead(200, { 'Content-Type': 'video/mp4' }).end('\n<!doctype html>');
   if (url === '/refusal') return void response.end('{"error":"blocked"}');
   response.writeHead(200, { 'Content-Length': 5, ...(type && { 'Content-Type': type }) });
-  if (url === '/cut') response.write('vi', () => response.destroy());
+  if (url.startsWith('/cut')) response.write('vi', () => response.destroy());
   else if (url === '/held') response.write('vi', () => held.push(response));
   else response.end('video');
 });
@@ -166,16 +166,19 @@ describe('saving without a click', () => {
     expect((await videos.save('broken')).item?.download_attempts).toBe(6);
   });
 
-  test('tries once more in each pass when the cloud has signed the address anew', async () => {
+  test.each([
+    { failure: 'a refusal, which an expired signature may cause', path: '/gone', more: ['/gone?signature=2'] },
+    { failure: 'a transfer that breaks off', path: '/cut', more: [] },
+  ])('goes on with a newly signed address, one attempt a pass, only after $failure', async ({ path, more }) => {
     const report = (signature: number) =>
-      videos.syncTask({ task: finishedTask('a', `${server.url}/gone?signature=${signature}`) });
-    store('a', '/gone?signature=0');
+      videos.syncTask({ task: finishedTask('a', `${server.url}${path}?signature=${signature}`) });
+    store('a', `${path}?signature=0`);
     for (let pass = 0; pass < 6; pass += 1) await videos.runPendingDownloads();
     report(0);
     expect(await videos.runPendingDownloads()).toMatchObject({ attempted: 0 });
     for (const signature of [1, 2]) expect(report(signature)?.download_status).toBe('failed');
     for (let pass = 0; pass < 2; pass += 1) await videos.runPendingDownloads();
-    expect(asked).toEqual([...Array(5).fill('/gone?signature=0'), '/gone?signature=2']);
+    expect(asked).toEqual([...Array(5).fill(`${path}?signature=0`), ...more]);
   });
 
   test('goes on however long the storage cannot be reached, and takes other videos in between', async () => {

@@ -9,7 +9,7 @@ import type { VideoGeneration } from '#common/records/videoGeneration';
 import { pathIn, replaceFileBy } from '#main/core/files';
 import { describeFetchError, sendRequest } from '#main/core/http';
 import { getDataDir } from '#main/core/installation/dataDir';
-import { preferredAddress } from './downloadState';
+import { preferredAddress, REFUSED } from './downloadState';
 import { baseNameOf, extensionOf } from './fileNames';
 
 export const INVALID_ADDRESS = '无效的视频地址';
@@ -55,7 +55,7 @@ export async function downloadVideo(
   if (!isWebAddress(address)) throw new Error(INVALID_ADDRESS);
   const { ok, status, headers, body } = await sendRequest(address, { signal });
   try {
-    if (!ok || !body || status === PARTIAL_CONTENT) throw new Error(`下载失败 HTTP ${status}`);
+    if (!ok || !body || status === PARTIAL_CONTENT) throw new Error(`${REFUSED} ${status}`);
     const mimeType = headers.get('content-type')?.split(';')[0]?.trim() || 'video/mp4';
     const path = targetFor(mimeType);
     await mkdir(dirname(path), { recursive: true });

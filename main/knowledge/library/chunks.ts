@@ -10,7 +10,7 @@ import { forgetVectors } from '../search/vectorMemory';
 import { embeddingToBuffer } from '../search/vectors';
 
 const REMOVED_AT_ONCE = 150;
-const READ_AT_ONCE = 2000;
+const READ_AT_ONCE = 5000;
 const LISTED = '(SELECT value FROM json_each(?))';
 
 export interface ChunkInput {
@@ -111,27 +111,29 @@ type TextRow = [rowId: number, chunkId: string];
 /** By document, which the full-text table has no index for. */
 async function findTextRows(documentIds: string[]): Promise<Map<string, TextRow[]>> {
   const found = new Map(documentIds.map((id): [string, TextRow[]] => [id, []]));
-  let last = 0;
-  for (;;) {
-    const rows = await writeBehindGate(() => readTextRows(last));
-    if (!rows.length) return found;
-    for (const [rowId, chunkId, documentId] of rows) {
-      found.get(documentId)?.push([rowId, chunkId]);
-      last = rowId;
-    }
+  const listed = JSON.stringify(documentIds);
+  const last = await writeBehindGate(getLastTextRow);
+  for (let before = 0; before < last; before += READ_AT_ONCE) {
+    const rows = await writeBehindGate(() => readTextRows(listed, before));
+    for (const [rowId, chunkId, documentId] of rows) found.get(documentId)?.push([rowId, chunkId]);
     await setImmediate();
   }
+  return found;
 }
 
-function readTextRows(after: number) {
+function getLastTextRow(): number {
+  return getDatabase().prepare<[], number>('SELECT max(rowid) FROM vector_chunks_fts').pluck().get() ?? 0;
+}
+
+function readTextRows(listed: string, before: number) {
   return getDatabase()
-    .prepare<[number, number], [...TextRow, documentId: string]>(
-      // Every number is bound as a fraction, with which the table would be read from its beginning.
+    .prepare<[number, number, string], [...TextRow, documentId: string]>(
+      // Every number is bound as a fraction, with which the whole table would be read.
       `SELECT rowid, chunk_id, knowledge_base_id FROM vector_chunks_fts
-       WHERE rowid > CAST(? AS INTEGER) ORDER BY rowid LIMIT ?`,
+       WHERE rowid > CAST(? AS INTEGER) AND rowid <= CAST(? AS INTEGER) AND knowledge_base_id IN ${LISTED}`,
     )
     .raw()
-    .all(after, READ_AT_ONCE);
+    .all(before, before + READ_AT_ONCE, listed);
 }
 
 /** A backup may be restored between two steps of a removal, and what is "ready" in it must stay whole. */
