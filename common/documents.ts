@@ -1,3 +1,14 @@
+import { extensionOf } from './paths';
+
+/** Those whose text has to be taken out of them; any other file is read as the text that it is. */
+export const BINARY_DOCUMENTS = ['pdf', 'doc', 'docx', 'xls', 'xlsx'] as const;
+
+export type BinaryDocument = (typeof BINARY_DOCUMENTS)[number];
+
+export function isBinaryDocument(path: string): boolean {
+  return (BINARY_DOCUMENTS as readonly string[]).includes(extensionOf(path));
+}
+
 export type DocumentErrorCode =
   'READ_ERROR' | 'TOO_LARGE' | 'UNSUPPORTED_FORMAT' | 'PARSE_ERROR' | 'NO_EXTRACTABLE_TEXT';
 

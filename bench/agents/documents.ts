@@ -1,6 +1,6 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { utils, write } from '@e965/xlsx';
-import { parseDocumentFromBuffer } from '#main/knowledge/documentParser';
+import { parseDocumentFromBuffer } from '#main/knowledge/reading/readingThread';
 
 export const measurements = [
   {

@@ -14,7 +14,7 @@ beforeAll(async () => {
 afterAll(() => application.stop());
 
 test('documents give their text to a page, as files and as bytes', async () => {
-  const path = join(root, 'main/knowledge/fixtures/plan.pdf');
+  const path = join(root, 'main/knowledge/reading/fixtures/plan.pdf');
   const bytes = [...readFileSync(path)];
   const [file, dropped, failure] = await page.evaluate(
     ([path, bytes]) => {

@@ -9,7 +9,7 @@ import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const folder = mkdtempSync(join(tmpdir(), 'trellisk-资料 '));
-const fixture = (name: string) => join(import.meta.dirname, '../../main/knowledge/fixtures', name);
+const fixture = (name: string) => join(import.meta.dirname, '../../main/knowledge/reading/fixtures', name);
 const EMBEDDINGS = { path: '/api/gateway/embeddings' };
 let signedIn: SignedIn;
 let cloud: TestCloud;

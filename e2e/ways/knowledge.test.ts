@@ -12,7 +12,7 @@ test('documents → knowledge → an answer and a picture → "发送到"', { ti
   const { button, click, see, arriveAt, prompt, visit, startConversation } = walk(page);
   const folder = join(application.userData, '..', '产品 资料');
   mkdirSync(folder);
-  copyFileSync(join(root, 'main/knowledge/fixtures/plan.pdf'), join(folder, 'plan.pdf'));
+  copyFileSync(join(root, 'main/knowledge/reading/fixtures/plan.pdf'), join(folder, 'plan.pdf'));
   writeFileSync(join(folder, '茶壶.md'), '青釉茶壶的壶身绘有远山，保修期是三年。');
 
   await visit('/settings', '设置');

@@ -95,7 +95,7 @@ test('what loads on first use is in it', { timeout: WHOLE_WAY_MS }, async () => 
   const { click, see, visit } = walk(page);
 
   for (const name of ['plan.pdf', 'character-map.pdf', 'plan.docx', 'plan.doc', 'scores.xlsx', 'scores.xls']) {
-    const path = join(root, 'main/knowledge/fixtures', name);
+    const path = join(root, 'main/knowledge/reading/fixtures', name);
     const read = await page.evaluate((path) => api.chat.invoke('readDocument', path), path);
     expect(read, name).toMatchObject({ ok: true, text: expect.stringMatching(/\p{Script=Han}/u) });
   }

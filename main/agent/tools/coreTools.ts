@@ -1,8 +1,8 @@
 // Our own tools, behind the definitions of the catalogue: what each runs, who has it, and which of its calls are harmless.
+import { isBinaryDocument } from '#common/documents';
 import { entryOf, isRecord } from '#common/loose';
 import { throwIfAborted } from '#main/core/abort';
 import { getDataDir } from '#main/core/installation/dataDir';
-import { isBinaryDocument } from '#main/knowledge/documentParser';
 import { executeKbTool } from '#main/knowledge/kbTools';
 import { runCommand } from '../workspace/commands';
 import { type FileAction, type FileOpsArgs, runFileOps } from '../workspace/fileOps';

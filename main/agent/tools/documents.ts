@@ -1,7 +1,7 @@
 // What `file_ops` reads of documents that are no plain text.
 import { stat } from 'node:fs/promises';
 import type { DocumentParseResult } from '#common/documents';
-import { parseDocument } from '#main/knowledge/documentParser';
+import { parseDocument } from '#main/knowledge/reading/readingThread';
 import { validateReadPath } from '../workspace/workspacePaths';
 import type { ToolContext } from './toolContext';
 

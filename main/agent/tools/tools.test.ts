@@ -34,7 +34,7 @@ function addedTo(selection: typeof context.selection) {
 }
 
 test('a document is read as text, and a broken one tells why it is not', async () => {
-  const fixture = (name: string) => fileURLToPath(new URL(`../../knowledge/fixtures/${name}`, import.meta.url));
+  const fixture = (name: string) => fileURLToPath(new URL(`../../knowledge/reading/fixtures/${name}`, import.meta.url));
   const path = fixture('plan.docx');
   const whole = await run('file_ops', { action: 'read', path });
   expect(whole).toMatchObject({ path, parser: 'docx', workspace });
@@ -48,7 +48,7 @@ test('a document is read as text, and a broken one tells why it is not', async (
 test('a document that is read piece by piece is parsed once, until it changes', async () => {
   const path = join(workspace, 'plan.docx');
   const read = () => run('file_ops', { action: 'read', path });
-  cpSync(fileURLToPath(new URL('../../knowledge/fixtures/plan.docx', import.meta.url)), path);
+  cpSync(fileURLToPath(new URL('../../knowledge/reading/fixtures/plan.docx', import.meta.url)), path);
   utimesSync(path, 1, 1);
   const whole = await read();
   writeFileSync(path, Buffer.alloc(statSync(path).size));

@@ -105,7 +105,7 @@ test.each([
   expect(new TextDecoder(encoding, { fatal: true }).decode(bytes)).toBe(`中文${added}`);
 });
 
-const documents = join(import.meta.dirname, '../../knowledge/fixtures');
+const documents = join(import.meta.dirname, '../../knowledge/reading/fixtures');
 test.each(['plan.docx', 'plan.doc', 'scores.xlsx', 'scores.xls', 'plan.pdf', 'radicals.pdf'])(
   'no text takes the place of %s, whatever its name',
   async (fixture) => {

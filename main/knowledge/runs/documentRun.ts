@@ -5,7 +5,6 @@ import type { DocumentStatus, DocumentVectorizeResult, KnowledgeBase } from '#co
 import { inBatches } from '#main/core/batches';
 import { writeBehindGate } from '#main/core/gate';
 import { isUnanswered } from '#main/core/http';
-import { chunkFile } from '../documentParser';
 import { type EmbeddingConfig, EmbeddingUnavailableError, embedEach, getEmbeddingConfig } from '../embedding';
 import { EmbeddingRefusal, type Outcome, TextRefusal } from '../fittingTexts';
 import { type ChunkInput, insertChunks, listChunks, removeChunks } from '../library/chunks';
@@ -20,8 +19,9 @@ import {
 import { statsOf } from '../library/folders';
 import { isLeaving } from '../library/removal';
 import { hasChanged } from '../library/sync';
+import type { TextChunk } from '../reading/chunking';
+import { chunkFile } from '../reading/readingThread';
 import { getChunkCountByKnowledgeBaseId, hasCurrentVectors } from '../statistics';
-import type { TextChunk } from './chunking';
 import type { Patience } from './patience';
 import { type Count, type Progress, progressOf } from './progress';
 
@@ -151,6 +151,36 @@ async function readDocument(run: DocumentRun): Promise<TextChunk[]> {
 /** Answers how many of all chunks have a vector now. The others are still found by their words. */
 async function embedChunks(run: DocumentRun, chunks: ChunkInput[], total: number): Promise<number> {
   const { document, progress } = run;
+  const { embedded, unstored, failure } = await embedInBatches(run, chunks, total);
+  const count = { current: embedded, total };
+  const hasNewVectors = embedded > total - chunks.length;
+  // Where there was nothing before, even mere text is kept: for the next run, or because there will be no more.
+  const isWorthStoring = hasNewVectors || !run.isKept;
+
+  async function finish(status: DocumentStatus) {
+    await store(run, unstored);
+    await end(run, status, total);
+  }
+
+  if (failure instanceof EmbeddingUnavailableError) {
+    if (isWorthStoring) await finish(run.stored ? document.status : 'error');
+    progress.unavailable(failure, count);
+    throw failure;
+  }
+  if (failure instanceof TextRefusal) {
+    if (isWorthStoring) await finish('ready');
+    progress.refused(failure, count);
+    throw failure;
+  }
+  if (!hasNewVectors) throw failure;
+  await finish('ready');
+  progress.done(total, embedded);
+  return embedded;
+}
+
+/** Stores what has come as soon as there is a vector among it. Ends with the last batch, or a failure that concerns all. */
+async function embedInBatches(run: DocumentRun, chunks: ChunkInput[], total: number) {
+  const { progress } = run;
   const before = total - chunks.length;
   let current = before;
   let embedded = before;
@@ -170,21 +200,7 @@ async function embedChunks(run: DocumentRun, chunks: ChunkInput[], total: number
     if (embedded > before) await store(run, unstored.splice(0));
     progress.embedding({ current, total });
   }
-  const isBetter = embedded > before;
-  const isUnavailable = failure instanceof EmbeddingUnavailableError;
-  const isRefused = failure instanceof TextRefusal;
-  // Where there was nothing before, even mere text is kept: for the next run, or because there will be no more.
-  if (isBetter || (!run.isKept && (isUnavailable || isRefused))) {
-    await store(run, [...unstored, ...chunks.slice(current - before)]);
-    const status = run.stored ? document.status : 'error';
-    await end(run, isUnavailable ? status : 'ready', total);
-  }
-  const count = { current: embedded, total };
-  if (isUnavailable) progress.unavailable(failure, count);
-  if (isRefused) progress.refused(failure, count);
-  if (isUnavailable || isRefused || !isBetter) throw failure;
-  progress.done(total, embedded);
-  return embedded;
+  return { embedded, unstored: [...unstored, ...chunks.slice(current - before)], failure };
 }
 
 /** Whether nobody answers, or refuses the login, the bill, the key or the address: no other text would fare better. */
@@ -193,6 +209,7 @@ function concernsAll(failure?: Error): boolean {
   return failure instanceof EmbeddingUnavailableError || isUnanswered(failure);
 }
 
+/** The first time it ends what the document was kept with. */
 async function store(run: DocumentRun, chunks: ChunkInput[]): Promise<void> {
   await replaceOld(run);
   for await (const batch of inBatches(chunks)) await whileRunning(run, (id) => insertChunks(id, batch));

@@ -198,7 +198,7 @@ test('a document that got no vector at all fails', async () => {
 
 test('every kind of file ends in its own way, and none holds up the others', async () => {
   for (const name of ['plan.docx', 'empty.pdf']) {
-    copyFileSync(join(import.meta.dirname, '../fixtures', name), join(folder, name));
+    copyFileSync(join(import.meta.dirname, '../reading/fixtures', name), join(folder, name));
     add(name);
   }
   add('broken.pdf', 'no PDF');

@@ -1,14 +1,13 @@
 // Where attachments come from, and how each becomes what the model receives: a small picture, or text.
 
 import type { ChatAttachment } from '#common/chat';
-import type { DocumentParseResult } from '#common/documents';
+import { BINARY_DOCUMENTS, type DocumentParseResult, isBinaryDocument } from '#common/documents';
 import { extensionOf, fileNameOf } from '#common/paths';
 import { decodeText } from '#common/textEncoding';
 import { toDataUri } from '#shell/pictures/images';
 import { REFERENCE_EXTS, readReference, reduceReference } from '#shell/pictures/references';
 
-export const DOC_EXTENSIONS = ['txt', 'md', 'pdf', 'doc', 'docx', 'xls', 'xlsx', 'csv', 'json'];
-const BINARY_DOC_EXTENSIONS = ['pdf', 'doc', 'docx', 'xls', 'xlsx'];
+export const DOC_EXTENSIONS: string[] = ['txt', 'md', 'csv', 'json', ...BINARY_DOCUMENTS];
 
 /** A file that is read when its turn comes. */
 export interface AttachmentSource {
@@ -31,11 +30,10 @@ export function documentPath(path: string): AttachmentSource {
 }
 
 function documentFile(file: File): AttachmentSource {
-  const ext = extensionOf(file.name);
   const read = async () => {
     const buffer = new Uint8Array(await file.arrayBuffer());
-    if (!BINARY_DOC_EXTENSIONS.includes(ext)) return decodeText(buffer);
-    return api.chat.invoke('parseDocumentBuffer', { buffer, ext });
+    if (!isBinaryDocument(file.name)) return decodeText(buffer);
+    return api.chat.invoke('parseDocumentBuffer', { buffer, ext: extensionOf(file.name) });
   };
   return { type: 'document', name: file.name, read };
 }

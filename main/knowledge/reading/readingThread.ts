@@ -7,8 +7,7 @@ import { messageOf } from '#common/errors';
 import { extensionOf } from '#common/paths';
 import { workerFile } from '#main/core/installation/application';
 import { timeLimit } from '#main/core/timeLimit';
-import { isBinaryExtension } from './documentReader';
-import type { ChunkedFile } from './runs/fileChunks';
+import type { ChunkedFile } from './fileChunks';
 
 export type DocumentOrder =
   { path: string; anyFormat?: boolean; inChunks?: boolean } | { bytes: Uint8Array; ext: string };
@@ -25,10 +24,6 @@ const MEMORY_CHECK_MS = 50;
 const KEEP_WORKER_MS = 30_000;
 
 let idle: { worker: Worker; timer: NodeJS.Timeout } | undefined;
-
-export function isBinaryDocument(path: string): boolean {
-  return isBinaryExtension(extensionOf(path));
-}
 
 /** The text of a binary document. Every outcome is a result; only an abort rejects. */
 export function parseDocument(path: string, options?: ReadingOptions): Promise<DocumentParseResult> {

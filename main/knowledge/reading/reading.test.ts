@@ -6,7 +6,7 @@ import { deflateSync } from 'node:zlib';
 import { utils, write } from '@e965/xlsx';
 import JSZip from 'jszip';
 import { afterAll, expect, test } from 'vitest';
-import { documentOperations, parseDocument, parseDocumentFromBuffer, readFileSmart } from './documentParser';
+import { documentOperations, parseDocument, parseDocumentFromBuffer, readFileSmart } from './readingThread';
 
 const folder = mkdtempSync(join(tmpdir(), 'trellisk-documents-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

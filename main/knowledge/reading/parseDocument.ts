@@ -1,12 +1,17 @@
 // Turns a document into plain text. Runs in a worker thread, since most formats are unpacked without a pause.
 
 import { readFile, stat } from 'node:fs/promises';
-import type { DocumentErrorCode, DocumentFeatures, DocumentParseResult } from '#common/documents';
+import {
+  type DocumentErrorCode,
+  type DocumentFeatures,
+  type DocumentParseResult,
+  isBinaryDocument,
+} from '#common/documents';
 import { messageOf } from '#common/errors';
 import { entryOf } from '#common/loose';
 import { extensionOf } from '#common/paths';
 import { decodeText } from '#common/textEncoding';
-import { type DocumentFormat, documentFormats } from './documentFormats';
+import { type DocumentFormat, documentFormats } from './formats';
 
 const MAX_DOC_SIZE_BYTES = 50 * 1024 * 1024;
 const MAX_TEXT_CHARS = 200_000;
@@ -28,15 +33,10 @@ class DocumentFailure extends Error {
   }
 }
 
-export function isBinaryExtension(ext: string): boolean {
-  return entryOf(documentFormats, ext) !== undefined;
-}
-
 /** Any file: a document through its format, everything else as text. */
 export async function readDocumentFile(path: string): Promise<DocumentParseResult> {
-  const ext = extensionOf(path);
-  if (isBinaryExtension(ext)) return parseDocumentFile(path);
-  return describe(ext, async (file) => {
+  if (isBinaryDocument(path)) return parseDocumentFile(path);
+  return describe(extensionOf(path), async (file) => {
     const bytes = await readLimited(path, file, '读取失败');
     return { ...clamp(decodeText(bytes)), parser: 'utf8' };
   });

@@ -1,7 +1,7 @@
 import { parentPort } from 'node:worker_threads';
-import type { DocumentOrder } from './documentParser';
-import { parseDocumentBytes, parseDocumentFile, readDocumentFile } from './documentReader';
-import { readChunks } from './runs/fileChunks';
+import { readChunks } from './fileChunks';
+import { parseDocumentBytes, parseDocumentFile, readDocumentFile } from './parseDocument';
+import type { DocumentOrder } from './readingThread';
 
 function carryOut(order: DocumentOrder) {
   if ('bytes' in order) return parseDocumentBytes(order.bytes, order.ext);

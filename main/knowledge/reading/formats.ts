@@ -1,7 +1,5 @@
 // The binary document formats: how each gives its text, and what its pictures mean for it.
-import { createRequire } from 'node:module';
-import { dirname, join } from 'node:path';
-import { replaceRadicals } from './radicals';
+import type { BinaryDocument } from '#common/documents';
 
 export interface DocumentFormat {
   parser: 'pdf' | 'docx' | 'doc' | 'xlsx';
@@ -20,10 +18,10 @@ const spreadsheet: DocumentFormat = {
   imageWarning: '该表格可能包含图片；当前仅提取单元格文字，图片内容不会进入会话上下文，也不会被向量化。',
 };
 
-export const documentFormats: Record<string, DocumentFormat> = {
+export const documentFormats: Record<BinaryDocument, DocumentFormat> = {
   pdf: {
     parser: 'pdf',
-    extract: extractPdf,
+    extract: async (bytes) => (await import('./pdfText')).extractPdf(bytes),
     imageNames: /\/Image(?![A-Za-z0-9_])/g,
     imageWarning:
       '该 PDF 可能包含图片、扫描页、截图、盖章或照片；当前仅提取可读文字，图片内容不会进入会话上下文，也不会被向量化。',
@@ -38,33 +36,6 @@ export const documentFormats: Record<string, DocumentFormat> = {
   xlsx: spreadsheet,
   xls: spreadsheet,
 };
-
-async function extractPdf(bytes: Buffer): Promise<string> {
-  const { PDFParse } = await import('pdf-parse');
-  const parser = new PDFParse({ data: new Uint8Array(bytes), ...getPdfParseOptions() });
-  try {
-    return replaceRadicals((await parser.getText({ pageJoiner: '' })).text);
-  } finally {
-    await parser.destroy();
-  }
-}
-
-/** Many Chinese documents rely on character maps that lie beside the PDF engine. It wants plain paths, no addresses. */
-function getPdfParseOptions() {
-  try {
-    const { resolve } = createRequire(import.meta.url);
-    const engine = dirname(createRequire(resolve('pdf-parse')).resolve('pdfjs-dist/package.json'));
-    return {
-      cMapUrl: `${join(engine, 'cmaps')}/`,
-      cMapPacked: true,
-      standardFontDataUrl: `${join(engine, 'standard_fonts')}/`,
-      useSystemFonts: true,
-      disableFontFace: false,
-    };
-  } catch {
-    return {};
-  }
-}
 
 async function extractDoc(bytes: Buffer): Promise<string> {
   const { default: WordExtractor } = await import('word-extractor');
