@@ -118,15 +118,15 @@ async function takesAnything(call: Call): Promise<boolean> {
   return call.isServing;
 }
 
-/** Remembers the number that passed, where it was the number that mattered and not the length of one text. */
+/** Remembers the number that passed, unless it was not the number that mattered but the length of one text. */
 async function halveList(texts: string[], call: Call, isAboutSize: boolean): Promise<Outcome[]> {
   const { sizes } = call;
-  const { characters } = sizes;
+  const longest = sizes.characters;
   const half = Math.ceil(texts.length / 2);
-  const outcomes = await embedSized(texts.slice(0, half), call);
-  outcomes.push(...(await embedSized(texts.slice(half), call)));
-  const isNumber = isAboutSize && sizes.characters === characters;
-  if (isNumber && !outcomes.some((outcome) => outcome instanceof Error)) sizes.texts = Math.min(sizes.texts, half);
+  const outcomes = [...(await embedSized(texts.slice(0, half), call)), ...(await embedSized(texts.slice(half), call))];
+  const hadLongText = sizes.characters < longest; // it was halved on the way, which lowers the limit
+  const hasPassed = !outcomes.some((outcome) => outcome instanceof Error);
+  if (isAboutSize && hasPassed && !hadLongText) sizes.texts = Math.min(sizes.texts, half);
   return outcomes;
 }
 
