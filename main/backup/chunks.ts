@@ -1,10 +1,12 @@
 // Files of any size pass through in pieces: large enough to be fast, small enough to hold up nobody.
+import { closeSync, fdatasyncSync, openSync, readSync, writeFileSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { pipeline, Readable, type Transform } from 'node:stream';
 
 export const CHUNK_SIZE = 1 << 18;
-/** Up to here zlib works quicker on the spot than in another thread. */
+/** Up to here a file is read and deflated in one piece. */
 export const SMALL_FILE = 1 << 16;
+
 /** Small files take longer to ask for than to read, so several are asked for together. */
 export const FILES_AT_ONCE = 8;
 
@@ -12,7 +14,10 @@ export type Bytes = Iterable<Buffer> | AsyncIterable<Buffer>;
 
 /** Sends bytes through a stream of zlib; a failure on either side reaches whoever reads the outcome. */
 export function through(bytes: Bytes, zlibStream: Transform): AsyncIterable<Buffer> {
-  return pipeline(Readable.from(bytes, { highWaterMark: 2 }), zlibStream, () => {});
+  async function* copies() {
+    for await (const piece of bytes) yield Buffer.from(piece); // the next may take its place
+  }
+  return pipeline(Readable.from(copies(), { highWaterMark: 2 }), zlibStream, () => {});
 }
 
 /** At most `length` bytes of a file; fewer when it ends before. */
@@ -28,6 +33,38 @@ export async function* readChunks(path: string, length: number, start = 0): Asyn
     }
   } finally {
     await file.close();
+  }
+}
+
+/** A disk that saves something for the store first writes what waits already. So much holds nobody up. */
+const WAITING_FOR_DISK = 1 << 24;
+
+/** Writes to an open file in a thread of its own. */
+export function steadyWriter(file: number): (bytes: Uint8Array) => void {
+  let waiting = 0;
+  return (bytes) => {
+    writeFileSync(file, bytes);
+    waiting += bytes.length;
+    if (waiting < WAITING_FOR_DISK) return;
+    fdatasyncSync(file);
+    waiting = 0;
+  };
+}
+
+const piece = Buffer.allocUnsafeSlow(CHUNK_SIZE);
+
+/** Like `readChunks`, in a thread of its own. Each piece lies in the place of the one before. */
+export function* readChunksSync(path: string, length: number): Generator<Buffer> {
+  const file = openSync(path, 'r');
+  try {
+    for (let done = 0; done < length; ) {
+      const bytesRead = readSync(file, piece, 0, Math.min(CHUNK_SIZE, length - done), done);
+      if (!bytesRead) return;
+      done += bytesRead;
+      yield piece.subarray(0, bytesRead);
+    }
+  } finally {
+    closeSync(file);
   }
 }
 
