@@ -1,14 +1,11 @@
 // Files of any size pass through in pieces: large enough to be fast, small enough to hold up nobody.
 import { closeSync, fdatasyncSync, openSync, readSync, writeFileSync } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { pipeline, Readable, type Transform } from 'node:stream';
 
 export const CHUNK_SIZE = 1 << 18;
 /** Up to here a file is read and deflated in one piece. */
 export const SMALL_FILE = 1 << 16;
-
-/** Small files take longer to ask for than to read, so several are asked for together. */
-export const FILES_AT_ONCE = 8;
 
 export type Bytes = Iterable<Buffer> | AsyncIterable<Buffer>;
 
@@ -66,25 +63,4 @@ export function* readChunksSync(path: string, length: number): Generator<Buffer>
   } finally {
     closeSync(file);
   }
-}
-
-/** Appends to an open file, gathering small pieces into few writes. `end` writes the rest. */
-export function chunkWriter(file: FileHandle) {
-  let gathered: Uint8Array[] = [];
-  let length = 0;
-
-  async function end() {
-    const bytes = gathered.length === 1 ? (gathered[0] as Uint8Array) : Buffer.concat(gathered, length);
-    gathered = [];
-    length = 0;
-    await file.writeFile(bytes);
-  }
-
-  async function write(chunk: Uint8Array) {
-    gathered.push(chunk);
-    length += chunk.length;
-    if (length >= CHUNK_SIZE) await end();
-  }
-
-  return { write, end };
 }
