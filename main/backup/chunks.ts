@@ -1,5 +1,5 @@
 // Files of any size pass through in pieces: large enough to be fast, small enough to hold up nobody.
-import { closeSync, fdatasyncSync, openSync, readSync, writeFileSync } from 'node:fs';
+import { closeSync, fdatasyncSync, openSync, readSync, writeSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { pipeline, Readable, type Transform } from 'node:stream';
 
@@ -36,11 +36,15 @@ export async function* readChunks(path: string, length: number, start = 0): Asyn
 /** A disk that saves something for the store first writes what waits already. So much holds nobody up. */
 const WAITING_FOR_DISK = 1 << 24;
 
+export type WriteAt = (bytes: Uint8Array, position: number) => void;
+
 /** Writes to an open file in a thread of its own. */
-export function steadyWriter(file: number): (bytes: Uint8Array) => void {
+export function steadyWriter(file: number): WriteAt {
   let waiting = 0;
-  return (bytes) => {
-    writeFileSync(file, bytes);
+  return (bytes, position) => {
+    for (let done = 0; done < bytes.length; ) {
+      done += writeSync(file, bytes, done, bytes.length - done, position + done);
+    }
     waiting += bytes.length;
     if (waiting < WAITING_FOR_DISK) return;
     fdatasyncSync(file);

@@ -1,6 +1,6 @@
 // Writes an archive of files that are hashed already.
 import { createHash } from 'node:crypto';
-import { closeSync, fdatasyncSync, openSync, readFileSync, statSync, writeSync } from 'node:fs';
+import { closeSync, fdatasyncSync, openSync, readFileSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
 import { promisify } from 'node:util';
 import { deserialize } from 'node:v8';
@@ -18,10 +18,7 @@ const DEFLATED_AT_ONCE = 3;
 
 const { path, head, hashed } = workerData as ZipOrder;
 const output = openSync(path, 'w');
-const zip = createZip({
-  append: steadyWriter(output),
-  rewrite: (bytes, position) => void writeSync(output, bytes, 0, bytes.length, position),
-});
+const zip = createZip(steadyWriter(output));
 
 async function writeArchive(): Promise<void> {
   const files: HashedFile[] = []; // with a gap for each that has gone

@@ -24,13 +24,8 @@ test.skipIf(!hasPython && !process.env.CI)(
     const path = join(newFolder(), '大.zip');
     const file = openSync(path, 'w');
     const gigabyte = Buffer.alloc(1 << 30); // left out of the file, which has a hole there
-    let end = 0;
-    const zip = createZip({
-      append(bytes) {
-        if (bytes !== gigabyte) writeSync(file, bytes, 0, bytes.length, end);
-        end += bytes.length;
-      },
-      rewrite: (bytes, position) => void writeSync(file, bytes, 0, bytes.length, position),
+    const zip = createZip((bytes, position) => {
+      if (bytes !== gigabyte) writeSync(file, bytes, 0, bytes.length, position);
     });
     const factsOf = (name: string, content: string, year = 2026): EntryFacts => ({
       name,

@@ -1,5 +1,5 @@
 // Writes the frame of a ZIP file around contents that are ready: nothing here reads, sums or deflates.
-import type { Bytes } from './chunks';
+import type { Bytes, WriteAt } from './chunks';
 
 /** What the headers tell of an entry */
 export interface EntryFacts {
@@ -14,13 +14,6 @@ export interface EntryFacts {
 interface PlacedEntry extends EntryFacts {
   start: number;
   packedSize: number;
-}
-
-/** Where the file arises */
-export interface Target {
-  append(bytes: Uint8Array): void;
-  /** Writes anew what has been appended before. */
-  rewrite(bytes: Uint8Array, position: number): void;
 }
 
 /**
@@ -83,12 +76,12 @@ function endOf(entries: number, start: number, size: number): Buffer {
   return Buffer.concat([longEnd, whereItStands, end(MANY_ENTRIES, [IN_LONG_FIELD, IN_LONG_FIELD])]);
 }
 
-export function createZip(target: Target) {
+export function createZip(write: WriteAt) {
   const directory = new Map<string, Buffer>();
   let length = 0;
 
   function append(bytes: Uint8Array) {
-    target.append(bytes);
+    write(bytes, length);
     length += bytes.length;
   }
 
@@ -106,7 +99,7 @@ export function createZip(target: Target) {
       const contentStart = length;
       for await (const bytes of content) append(bytes);
       entry.packedSize = length - contentStart;
-      if (entry.packedSize !== facts.size) target.rewrite(headerOf(entry, false), entry.start);
+      if (entry.packedSize !== facts.size) write(headerOf(entry, false), entry.start);
       directory.set(entry.name, headerOf(entry, true));
     },
     end(): void {

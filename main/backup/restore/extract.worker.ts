@@ -6,7 +6,7 @@ import { deserialize } from 'node:v8';
 import { workerData } from 'node:worker_threads';
 import { CHUNK_SIZE, steadyWriter } from '../chunks';
 import { countFile, takeTurns } from '../threads';
-import type { Extract, ExtractOrder } from './readZip';
+import type { ExtractOrder, FileToExtract } from './readZip';
 import { contentOf } from './zipEntries';
 
 const { archive, lists } = workerData as ExtractOrder;
@@ -18,13 +18,15 @@ function bytesAt(position: number, length: number): Buffer {
   return piece.subarray(0, length);
 }
 
-async function extract({ entry, target, sha256 }: Extract): Promise<void> {
+async function extract({ entry, target, sha256 }: FileToExtract): Promise<void> {
   const file = openSync(target, 'w', entry.isExecutable ? 0o777 : 0o666);
   const write = steadyWriter(file);
   const hash = createHash('sha256');
+  let length = 0;
   for await (const chunk of contentOf(entry, bytesAt)) {
     hash.update(chunk);
-    write(chunk);
+    write(chunk, length);
+    length += chunk.length;
   }
   futimesSync(file, new Date(), entry.modified);
   closeSync(file);
@@ -34,7 +36,7 @@ async function extract({ entry, target, sha256 }: Extract): Promise<void> {
 
 const folders = new Set<string>();
 for (const index of takeTurns(lists.length)) {
-  for (const each of deserialize(lists[index] as Uint8Array) as Extract[]) {
+  for (const each of deserialize(lists[index] as Uint8Array) as FileToExtract[]) {
     countFile();
     const folder = dirname(each.target);
     if (!folders.has(folder)) mkdirSync(folder, { recursive: true });

@@ -26,8 +26,6 @@ export async function readManifestV1(path: string): Promise<BackupManifest> {
   throw new Error('备份文件中没有 manifest.json');
 }
 
-const LIST_LENGTH = 1 << 22;
-
 interface Extraction {
   into: string;
   signal: AbortSignal;
@@ -35,7 +33,7 @@ interface Extraction {
 }
 
 /** A file of the manifest, and where it goes */
-export interface Extract {
+export interface FileToExtract {
   entry: ZipEntry;
   relPath: string;
   target: string;
@@ -44,7 +42,7 @@ export interface Extract {
 
 export interface ExtractOrder {
   archive: string;
-  /** Lists of extracts, each for one thread */
+  /** The files in lists, each for one thread */
   lists: Uint8Array[];
 }
 
@@ -55,7 +53,7 @@ export async function extractV1(archive: string, { into, signal, onProgress }: E
   const files = new Set<string>(); // distinct ones, so that a doubled entry cannot hide a missing one
   const events: BackupProgressEvent[] = [];
   const lists: Uint8Array[] = [];
-  for await (const list of inLists(extractsOf(archive, manifest, into))) {
+  for await (const list of inLists(filesOf(archive, manifest, into))) {
     for (const { relPath, target, entry } of list) {
       files.add(target);
       events.push({ phase: 'extract', current: events.length + 1, total, fileName: relPath, bytes: entry.size });
@@ -74,13 +72,15 @@ export async function extractV1(archive: string, { into, signal, onProgress }: E
   return { manifest, files: [...files], folders: [...new Set([...files].map(dirname))] };
 }
 
+const LIST_LENGTH = 1 << 22;
+
 /** Each takes a thread some hundredths of a second. */
-async function* inLists(extracts: AsyncIterable<Extract>): AsyncGenerator<Extract[]> {
-  let list: Extract[] = [];
+async function* inLists(files: AsyncIterable<FileToExtract>): AsyncGenerator<FileToExtract[]> {
+  let list: FileToExtract[] = [];
   let length = 0;
-  for await (const extract of extracts) {
-    list.push(extract);
-    length += SMALL_FILE + extract.entry.size; // a small file takes as long as that much of a large one
+  for await (const file of files) {
+    list.push(file);
+    length += SMALL_FILE + file.entry.size; // a small file takes as long as that much of a large one
     if (length < LIST_LENGTH) continue;
     yield list;
     [list, length] = [[], 0];
@@ -88,7 +88,7 @@ async function* inLists(extracts: AsyncIterable<Extract>): AsyncGenerator<Extrac
   yield list;
 }
 
-async function* extractsOf(archive: string, manifest: BackupManifest, into: string): AsyncGenerator<Extract> {
+async function* filesOf(archive: string, manifest: BackupManifest, into: string): AsyncGenerator<FileToExtract> {
   const hashes = new Map<string, string>();
   for await (const batch of inBatches(manifest.files)) for (const { path, sha256 } of batch) hashes.set(path, sha256);
   const placeOf = createPlaces();
