@@ -1,4 +1,4 @@
-// A full backup and its extraction beside zip and unzip, and a start that has a backup to make.
+// Full backups and their way back beside zip and unzip, for each kind of library, and a start that has a backup to make.
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -11,34 +11,56 @@ import { startTestCloud } from '#cloud-standin/testing';
 import { backupFull } from '#main/backup/backup';
 import { inBackupDir } from '#main/backup/folders';
 import { STORED_TYPES } from '#main/backup/format';
+import { deleteBackup } from '#main/backup/records';
 import { extractV1 } from '#main/backup/restore/readZip';
+import { flushFiles } from '#main/core/migration/dataFiles';
 import { closeDatabase, getDatabase, getDatabasePath } from '#main/core/store/database';
-import { useTemporaryStore } from '../tools';
+import { median, useTemporaryStore } from '../tools';
 import { compare, installation } from './start';
 
 const MB = 1 << 20;
+const ROUNDS = 3;
 const run = promisify(execFile);
 
 const WORDS = Array.from({ length: 3000 }, (_, index) => String.fromCodePoint(0x4e00 + index * 5, 0x5000 + index));
 const prose = (words: number) =>
   Array.from({ length: words }, () => WORDS[Math.floor(Math.random() ** 3 * WORDS.length)]).join('');
 
-/** 200 photos of 2 MB, 4000 small texts and a store of 200 MB */
-function fillDataDir(): string {
-  const dataDir = useTemporaryStore();
-  for (const folder of ['images', 'workspaces']) mkdirSync(join(dataDir, folder), { recursive: true });
-  for (let index = 0; index < 200; index++) writeFileSync(join(dataDir, 'images', `${index}.jpg`), randomBytes(2 * MB));
-  for (let index = 0; index < 4000; index++) writeFileSync(join(dataDir, 'workspaces', `笔记${index}.md`), prose(400));
-  const store = getDatabase();
-  store.exec('CREATE TABLE filling (content TEXT)');
-  const insert = store.prepare('INSERT INTO filling VALUES (?)');
-  store.transaction(() => {
-    for (let index = 0; index < 3500; index++) insert.run(prose(10_000));
-  })();
-  closeDatabase();
-  getDatabase();
-  return dataDir;
+function fillFolder(
+  path: string,
+  count: number,
+  makeFile: (index: number) => [name: string, content: string | Buffer],
+) {
+  mkdirSync(path, { recursive: true });
+  for (let index = 0; index < count; index++) {
+    const [name, content] = makeFile(index);
+    writeFileSync(join(path, name), content);
+  }
 }
+
+/** What people's data directories mostly consist of. Each is there alone, beside an empty store. */
+const LIBRARIES = {
+  'photos and videos, 1.5 GB': (dataDir: string) => {
+    fillFolder(join(dataDir, 'images'), 450, (index) => [`照片 ${index}.jpg`, randomBytes((1 + (index % 3)) * MB)]);
+    fillFolder(join(dataDir, 'videos'), 5, (index) => [`${index}.mp4`, randomBytes(120 * MB)]);
+  },
+  '20,000 small files': (dataDir: string) => {
+    for (let folder = 0; folder < 100; folder++) {
+      fillFolder(join(dataDir, 'workspaces', `${folder}`), 200, (index) => [`笔记${index}.md`, prose(index * 5)]);
+    }
+  },
+  'a store of 200 MB': () => {
+    const store = getDatabase();
+    store.exec('CREATE TABLE filling (content TEXT)');
+    const insert = store.prepare('INSERT INTO filling VALUES (?)');
+    store.transaction(() => {
+      for (let index = 0; index < 3500; index++) insert.run(prose(10_000));
+    })();
+    closeDatabase();
+    getDatabase();
+  },
+};
+type Library = keyof typeof LIBRARIES;
 
 /** How long some work takes, how long it blocks the loop at most, and by how many MB the process grows meanwhile. */
 async function watch<T>(work: () => Promise<T>) {
@@ -57,31 +79,49 @@ async function watch<T>(work: () => Promise<T>) {
   return { result, time, block: delay.max / 1e6, growth: (highest - before) / MB };
 }
 
-async function packAndExtract() {
-  const dataDir = fillDataDir();
+async function packAndExtract(dataDir: string) {
   const scratch = mkdtempSync(join(tmpdir(), 'trellisk-bench-'));
-  const zipArguments = ['-rq', '-n', STORED_TYPES.join(':'), join(scratch, 'reference.zip'), '.'];
+  const zipArguments = ['-rq', '-n', STORED_TYPES.join(':'), join(scratch, 'reference.zip'), '.', '-x', 'backups/*'];
   const zip = await watch(() => run('zip', zipArguments, { cwd: dataDir }));
   const backup = await watch(() => backupFull());
   const archive = inBackupDir(backup.result.fileName);
   const unzip = await watch(() => run('unzip', ['-q', archive, '-d', join(scratch, 'unzip')]));
   const { signal } = new AbortController();
   const extract = await watch(() => extractV1(archive, { into: join(scratch, 'own'), signal, onProgress() {} }));
+  const flush = await watch(() => flushFiles('', extract.result.files));
   rmSync(scratch, { recursive: true });
-  return { zip, backup, unzip, extract };
+  await deleteBackup(backup.result.fileName);
+  return { zip, backup, unzip, extract, flush };
 }
 
-let measured: ReturnType<typeof packAndExtract> | undefined;
+type Round = Awaited<ReturnType<typeof packAndExtract>>;
 
-function measure<T>(pick: (figures: Awaited<ReturnType<typeof packAndExtract>>) => T) {
-  return () => {
-    measured ??= packAndExtract();
-    return measured.then(pick);
-  };
+async function measureAll(): Promise<Map<string, Round[]>> {
+  const dataDir = useTemporaryStore();
+  getDatabase();
+  const measured = new Map<string, Round[]>();
+  for (const [library, fill] of Object.entries(LIBRARIES)) {
+    fill(dataDir);
+    const rounds: Round[] = [];
+    for (let round = 0; round < ROUNDS; round++) rounds.push(await packAndExtract(dataDir));
+    measured.set(library, rounds);
+    for (const folder of ['images', 'videos', 'workspaces']) {
+      rmSync(join(dataDir, folder), { recursive: true, force: true });
+    }
+  }
+  return measured;
+}
+
+let measuring: ReturnType<typeof measureAll> | undefined;
+
+function measure(library: Library, pick: (round: Round) => number) {
+  measuring ??= measureAll();
+  return measuring.then((measured) => median((measured.get(library) ?? []).map(pick)));
 }
 
 async function besideStartWithoutBackup() {
-  await measure(closeDatabase)();
+  await measuring;
+  closeDatabase();
   const compared = await compare(async (display) => {
     const cloud = await startTestCloud();
     const { userData, start, remove } = await installation(display, cloud.url, await cloud.signIn());
@@ -98,34 +138,50 @@ async function besideStartWithoutBackup() {
   return { ...compared, aim: 'at most 1.2 times the start without one' };
 }
 
+function measurementsOf(library: Library, timesZip: number, restoreAim: string) {
+  return [
+    {
+      name: `${library}: a full backup`,
+      run: async () => ({
+        value: await measure(library, ({ backup }) => backup.time),
+        reference: await measure(library, ({ zip }) => zip.time),
+        unit: 'ms',
+        aim: `at most ${timesZip} times zip`,
+      }),
+    },
+    {
+      name: `${library}: extracting, checking and flushing it`,
+      run: async () => ({
+        value: await measure(library, ({ extract, flush }) => extract.time + flush.time),
+        reference: await measure(library, ({ unzip }) => unzip.time),
+        unit: 'ms',
+        aim: restoreAim,
+      }),
+    },
+    {
+      name: `${library}: the longest block`,
+      run: async () => ({
+        value: await measure(library, ({ backup, extract, flush }) =>
+          Math.max(backup.block, extract.block, flush.block),
+        ),
+        unit: 'ms',
+        aim: 'at most 50 ms',
+      }),
+    },
+    {
+      name: `${library}: growth of memory`,
+      run: async () => ({
+        value: await measure(library, ({ backup, extract }) => Math.max(backup.growth, extract.growth)),
+        unit: 'MB',
+        aim: 'below 200 MB',
+      }),
+    },
+  ];
+}
+
 export const measurements = [
-  {
-    name: 'a full backup',
-    run: measure(({ backup, zip }) => ({
-      value: backup.time,
-      reference: zip.time,
-      unit: 'ms',
-      aim: 'at most 1.5 times zip',
-    })),
-  },
-  {
-    name: 'extracting and checking it',
-    run: measure(({ extract, unzip }) => ({
-      value: extract.time,
-      reference: unzip.time,
-      unit: 'ms',
-      aim: 'at most 2 times unzip',
-    })),
-  },
-  ...(['backup', 'extract'] as const).flatMap((work) => [
-    {
-      name: `${work}: the longest block`,
-      run: measure((all) => ({ value: all[work].block, unit: 'ms', aim: 'at most 50 ms' })),
-    },
-    {
-      name: `${work}: growth of memory`,
-      run: measure((all) => ({ value: all[work].growth, unit: 'MB', aim: 'below 200 MB' })),
-    },
-  ]),
+  ...measurementsOf('photos and videos, 1.5 GB', 0.9, 'at most 2 times unzip'),
+  ...measurementsOf('20,000 small files', 2.5, 'at most 5 s'),
+  ...measurementsOf('a store of 200 MB', 1.5, 'at most 2 times unzip'),
   { name: 'from the start to the painted frame with a due backup', run: besideStartWithoutBackup },
 ];

@@ -1,17 +1,28 @@
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openPromise } from 'yauzl';
-import { FILES_AT_ONCE } from './chunks';
 import { newFolder, readFiles, startInstallation, writeFiles } from './testing';
 
-const disk = vi.hoisted(() => ({ closed: '' }));
+type Step = 'hashFiles' | 'writeZip';
+const disk = vi.hoisted(() => ({ closed: '', before: (_step: Step): unknown => undefined }));
 vi.mock('node:fs/promises', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs/promises')>();
-  const readdir = (path: string) =>
-    path === disk.closed ? Promise.reject(new Error('EACCES: permission denied')) : fs.readdir(path);
+  const readdir = (path: string, options: { withFileTypes: true }) =>
+    path === disk.closed ? Promise.reject(new Error('EACCES: permission denied')) : fs.readdir(path, options);
   return { ...fs, readdir };
+});
+vi.mock('./threads', async (importOriginal) => {
+  const threads = await importOriginal<typeof import('./threads')>();
+  const inThreads: typeof threads.inThreads = (name, work) => {
+    disk.before(name as Step);
+    return threads.inThreads(name, work);
+  };
+  return { ...threads, inThreads };
+});
+beforeEach(() => {
+  disk.before = () => {};
 });
 
 const BUSY = '已有备份或恢复任务正在进行，请先取消或等待完成';
@@ -63,53 +74,50 @@ test('a folder that cannot be listed, or lies on a drive that is away, fails a f
   expect(names()).toHaveLength(1);
 });
 
-test('a drive that goes away while its files are hashed fails the backup', async () => {
-  const { backup, window, dataDir, onProgress } = await startInstallation();
+test('a drive that goes away before its files are hashed fails the backup', async () => {
+  const { backup, window, dataDir } = await startInstallation();
   const drive = newFolder();
-  const files = Array.from({ length: 2 * FILES_AT_ONCE }, (_, index) => [`${index}.png`, '']);
-  writeFiles(drive, Object.fromEntries(files));
+  writeFiles(drive, { 'a.png': '' });
   symlinkSync(drive, join(dataDir, 'images'));
-  onProgress(({ phase }) => phase === 'pack' && rmSync(drive, { recursive: true, force: true }));
+  disk.before = () => rmSync(drive, { recursive: true, force: true });
   await expect(backup.full(window)).rejects.toThrow('ENOENT');
 });
 
 test('between hashing and packing a small file may be written anew; a large one may grow, but not change', async () => {
-  const { backup, window, dataDir, onProgress, names, leftovers } = await startInstallation();
+  const { backup, window, dataDir, names, leftovers } = await startInstallation();
   const size = 2_000_000;
   writeFiles(dataDir, { 'a.log': randomBytes(size), 'notes.md': 'first' });
-  for (let index = 0; index < FILES_AT_ONCE; index++) writeFiles(dataDir, { [`b${index}`]: '' });
-  let disturb = () => {
+  disk.before = (step) => {
+    if (step !== 'writeZip') return;
     appendFileSync(join(dataDir, 'a.log'), 'more');
     writeFiles(dataDir, { 'notes.md': 'second' });
   };
-  onProgress(({ current }) => {
-    if (current !== FILES_AT_ONCE) return;
-    disturb(); // the first files are hashed by then
-    disturb = () => {}; // the packing counts so far, too
-  });
   const { fileName } = await backup.full(window);
 
-  disturb = () => writeFiles(dataDir, { 'a.log': randomBytes(size + 4) });
+  disk.before = (step) => step === 'writeZip' && writeFiles(dataDir, { 'a.log': randomBytes(size + 4) });
   await expect(backup.full(window)).rejects.toThrow('文件在备份期间被修改，请重试：a.log');
   expect([names(), leftovers()]).toEqual([[fileName], []]);
+  disk.before = () => {};
   expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
   expect(readFiles(dataDir)['notes.md']).toBe('second');
 });
 
 test('files that go before they are hashed or packed are left out, of the manifest too', async () => {
-  const { backup, window, dataDir, onProgress, events } = await startInstallation();
-  const hashed = { 'a-large': randomBytes(2_000_000), 'a-small': 'a' };
-  const staying = Object.fromEntries(Array.from({ length: FILES_AT_ONCE }, (_, index) => [`b${index}`, 'b']));
-  writeFiles(dataDir, { ...hashed, ...staying, 'c-unhashed': 'c' });
-  onProgress(({ current }) => {
-    if (current !== FILES_AT_ONCE) return;
-    for (const name of [...Object.keys(hashed), 'c-unhashed']) rmSync(join(dataDir, name), { force: true });
-  });
+  const { backup, window, dataDir, events } = await startInstallation();
+  const going = { hashFiles: ['c'], writeZip: ['a-large', 'a-small'] };
+  writeFiles(dataDir, { 'a-large': randomBytes(2_000_000), 'a-small': 'a', b: 'b', c: 'c' });
+  disk.before = (step) => {
+    for (const name of going[step] ?? []) rmSync(join(dataDir, name));
+  };
   const { fileName } = await backup.full(window);
-  expect(events().at(-1)).toBe('pack 11/11 trellisk.db');
-  expect((await backup.verify(fileName)).manifest?.files).toHaveLength(FILES_AT_ONCE + 1);
+  expect(events().at(-1)).toBe('pack 5/5 trellisk.db');
+  expect((await backup.verify(fileName)).manifest?.files.map(({ path }) => path)).toEqual([
+    'data/b',
+    'data/trellisk.db',
+  ]);
+  disk.before = () => {};
   expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
-  expect(readFiles(dataDir)).toEqual(staying);
+  expect(readFiles(dataDir)).toEqual({ b: 'b' });
 });
 
 test('a damaged database fails every backup, and no sound archive gives way; a restore still works', async () => {
@@ -143,17 +151,17 @@ test('a check that cannot run fails the backup, and calls nothing damaged', asyn
 });
 
 test('a backup whose database goes meanwhile fails', async () => {
-  const { backup, window, backupDir, onProgress, names } = await startInstallation();
+  const { backup, window, backupDir, names } = await startInstallation();
   const staging = join(backupDir, '.staging');
-  onProgress(({ phase }) => {
-    if (phase === 'pack') for (const name of readdirSync(staging)) rmSync(join(staging, name));
-  });
+  disk.before = () => {
+    for (const name of readdirSync(staging)) rmSync(join(staging, name));
+  };
   await expect(backup.db(window)).rejects.toThrow('ENOENT');
   expect(names()).toEqual([]);
 });
 
 test('one task at a time; a cancel ends it until the writing begins, and a move of the files even then', async () => {
-  const { backup, window, onProgress, names, leftovers, whileOthersWait } = await startInstallation();
+  const { backup, window, names, leftovers, whileOthersWait } = await startInstallation();
   const first = backup.db(window);
   await expect(backup.full(window)).rejects.toThrow(BUSY);
   await expect(backup.restore(window, 'a.zip')).rejects.toThrow(BUSY);
@@ -161,13 +169,14 @@ test('one task at a time; a cancel ends it until the writing begins, and a move 
   await expect(first).rejects.toThrow('操作已取消');
   expect([backup.cancel(), names(), leftovers()]).toEqual([false, [], []]);
 
-  let whileWriting: () => unknown = backup.cancel;
-  onProgress(({ phase, current }) => phase === 'pack' && current === 1 && whileWriting());
+  disk.before = (step) => step === 'hashFiles' && setImmediate(backup.cancel);
+  await expect(backup.db(window)).rejects.toThrow('操作已取消');
+  disk.before = (step) => step === 'writeZip' && backup.cancel();
   const { fileName } = await backup.db(window);
 
   let foundByMove: Promise<string[]> | undefined;
-  whileWriting = () => {
-    foundByMove = whileOthersWait(async () => leftovers());
+  disk.before = (step) => {
+    if (step === 'writeZip') foundByMove = whileOthersWait(async () => leftovers());
   };
   await expect(backup.db(window)).rejects.toThrow('操作已取消');
   expect([await foundByMove, names()]).toEqual([[], [fileName]]);

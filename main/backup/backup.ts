@@ -1,23 +1,18 @@
 // Makes an archive: a snapshot of the store, the hashes of all files, then the ZIP file, which gets its name last.
-import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { crc32 } from 'node:zlib';
 import { messageOf } from '#common/errors';
-import type { BackupManifest, BackupRecord, BackupType } from '#common/installation/backup';
-import { inBatches } from '#main/core/batches';
+import type { BackupRecord, BackupType } from '#common/installation/backup';
 import { applicationVersion, workerFile } from '#main/core/installation/application';
 import { DATABASE_FILE, getDataDir } from '#main/core/installation/dataDir';
 import { snapshotDatabase, tellsOfDamage } from '#main/core/store/database';
-import { FILES_AT_ONCE, readChunks } from './chunks';
-import { type CollectedFile, collectDataFiles, leaveOutGone } from './collect';
+import { collectDataFiles } from './collect';
 import { flushNames, getBackupDir, getStagingDir, inBackupDir, safeRemove, timestamp } from './folders';
-import { contentsOf } from './format';
 import { appendRecord, cleanupOldBackups, recordOf } from './records';
 import { type CancelableToken, type OnProgress, runInSlot } from './task';
-import { type HashedFile, writeZip } from './writeZip';
+import { hashFiles, type ManifestHead, writeZip } from './writeZip';
 
 export function backupDatabase(onProgress?: OnProgress): Promise<BackupRecord> {
   return backUp('auto', onProgress);
@@ -60,13 +55,17 @@ async function packV1(type: BackupType, packing: Packing): Promise<BackupRecord>
   const snapshot = join(getStagingDir(), `_snapshot-${stamp}.db`);
   try {
     await takeSnapshot(snapshot, packing);
-    const files = await hashFiles(await filesAround(snapshot, type, token.cancelled), packing);
-    const manifest = manifestOf(type, files);
-    token.cancelled.throwIfAborted(); // the last time: from here on the archive is completed
-    await writeZip({ path: partial, manifest, files }, token.ended, onProgress);
+    const dataDir = getDataDir();
+    const relPaths = await collectDataFiles(dataDir, type, token.cancelled);
+    token.cancelled.throwIfAborted();
+    if (!relPaths.includes(DATABASE_FILE)) throw new Error('数据库文件不存在');
+    const files = { dataDir, snapshot, relPaths };
+    const hashed = await hashFiles(files, token.cancelled, onProgress); // the last step that hears a cancel
+    const head = headOfManifest(type);
+    await writeZip({ path: partial, head, hashed }, files, token.ended, onProgress);
     const { size } = await stat(partial);
     await rename(partial, inBackupDir(fileName));
-    return recordOf(fileName, size, manifest);
+    return recordOf(fileName, size, head);
   } finally {
     await Promise.all(
       [partial, ...['', '-journal', '-wal', '-shm'].map((ending) => snapshot + ending)].map(safeRemove),
@@ -93,51 +92,12 @@ async function checkDatabase(path: string): Promise<void> {
   }
 }
 
-/** The files to pack, with the snapshot in the place of the live database. */
-async function filesAround(snapshot: string, type: BackupType, signal: AbortSignal): Promise<CollectedFile[]> {
-  const files = await collectDataFiles(getDataDir(), type, signal);
-  signal.throwIfAborted();
-  const database = files.find(({ relPath }) => relPath === DATABASE_FILE);
-  if (!database) throw new Error('数据库文件不存在');
-  database.absPath = snapshot;
-  return files;
-}
-
-async function hashFiles(files: CollectedFile[], { token, onProgress }: Packing): Promise<HashedFile[]> {
-  const hashed: HashedFile[] = [];
-  for await (const batch of inBatches(files, FILES_AT_ONCE)) {
-    const hashing = batch.map(async (file, index) => {
-      token.cancelled.throwIfAborted();
-      onProgress({ phase: 'pack', current: hashed.length + index, total: files.length, fileName: file.relPath });
-      return hashFile(file, token.cancelled).catch(leaveOutGone(file));
-    });
-    await Promise.allSettled(hashing); // none may still hold the snapshot open when a failure removes it
-    hashed.push(...(await Promise.all(hashing)).filter((file) => file !== undefined));
-  }
-  return hashed;
-}
-
-async function hashFile(file: CollectedFile, signal: AbortSignal): Promise<HashedFile> {
-  const stats = await stat(file.absPath);
-  const hash = createHash('sha256');
-  let [size, checksum] = [0, 0];
-  for await (const chunk of readChunks(file.absPath, stats.size)) {
-    signal.throwIfAborted();
-    hash.update(chunk);
-    checksum = crc32(chunk, checksum);
-    size += chunk.length;
-  }
-  const isExecutable = (stats.mode & 0o100) !== 0;
-  return { ...file, size, sha256: hash.digest('hex'), crc32: checksum, modified: stats.mtime, isExecutable };
-}
-
-function manifestOf(type: BackupType, files: HashedFile[]): BackupManifest {
+function headOfManifest(type: BackupType): ManifestHead {
   return {
     formatVersion: 1,
     appVersion: applicationVersion(),
     type,
     createdAt: new Date().toISOString(),
     platform: process.platform,
-    ...contentsOf(files),
   };
 }

@@ -1,18 +1,20 @@
 // Files of any size pass through in pieces: large enough to be fast, small enough to hold up nobody.
-import { type FileHandle, open } from 'node:fs/promises';
+import { closeSync, fdatasyncSync, openSync, readSync, writeSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { pipeline, Readable, type Transform } from 'node:stream';
 
 export const CHUNK_SIZE = 1 << 18;
-/** Up to here zlib works quicker on the spot than in another thread. */
+/** Up to here a file is read and deflated in one piece. */
 export const SMALL_FILE = 1 << 16;
-/** Small files take longer to ask for than to read, so several are asked for together. */
-export const FILES_AT_ONCE = 8;
 
 export type Bytes = Iterable<Buffer> | AsyncIterable<Buffer>;
 
 /** Sends bytes through a stream of zlib; a failure on either side reaches whoever reads the outcome. */
 export function through(bytes: Bytes, zlibStream: Transform): AsyncIterable<Buffer> {
-  return pipeline(Readable.from(bytes, { highWaterMark: 2 }), zlibStream, () => {});
+  async function* copies() {
+    for await (const piece of bytes) yield Buffer.from(piece); // the next may take its place
+  }
+  return pipeline(Readable.from(copies(), { highWaterMark: 2 }), zlibStream, () => {});
 }
 
 /** At most `length` bytes of a file; fewer when it ends before. */
@@ -31,23 +33,38 @@ export async function* readChunks(path: string, length: number, start = 0): Asyn
   }
 }
 
-/** Appends to an open file, gathering small pieces into few writes. `end` writes the rest. */
-export function chunkWriter(file: FileHandle) {
-  let gathered: Uint8Array[] = [];
-  let length = 0;
+/** A disk that saves something for the store first writes what waits already. So much holds nobody up. */
+const WAITING_FOR_DISK = 1 << 24;
 
-  async function end() {
-    const bytes = gathered.length === 1 ? (gathered[0] as Uint8Array) : Buffer.concat(gathered, length);
-    gathered = [];
-    length = 0;
-    await file.writeFile(bytes);
+export type WriteAt = (bytes: Uint8Array, position: number) => void;
+
+/** Writes to an open file in a thread of its own. */
+export function steadyWriter(file: number): WriteAt {
+  let waiting = 0;
+  return (bytes, position) => {
+    for (let done = 0; done < bytes.length; ) {
+      done += writeSync(file, bytes, done, bytes.length - done, position + done);
+    }
+    waiting += bytes.length;
+    if (waiting < WAITING_FOR_DISK) return;
+    fdatasyncSync(file);
+    waiting = 0;
+  };
+}
+
+const piece = Buffer.allocUnsafeSlow(CHUNK_SIZE);
+
+/** Like `readChunks`, in a thread of its own. Each piece lies in the place of the one before. */
+export function* readChunksSync(path: string, length: number): Generator<Buffer> {
+  const file = openSync(path, 'r');
+  try {
+    for (let done = 0; done < length; ) {
+      const bytesRead = readSync(file, piece, 0, Math.min(CHUNK_SIZE, length - done), done);
+      if (!bytesRead) return;
+      done += bytesRead;
+      yield piece.subarray(0, bytesRead);
+    }
+  } finally {
+    closeSync(file);
   }
-
-  async function write(chunk: Uint8Array) {
-    gathered.push(chunk);
-    length += chunk.length;
-    if (length >= CHUNK_SIZE) await end();
-  }
-
-  return { write, end };
 }

@@ -7,7 +7,6 @@ import { inBatches } from '#main/core/batches';
 import { isBesideName } from '#main/core/files';
 import { DATABASE_FILE, INSTALLATION_FILES, isDamagedDatabase } from '#main/core/installation/dataDir';
 import { isPathUnder } from '#main/core/paths';
-import { FILES_AT_ONCE } from './chunks';
 import { BACKUP_DIR, RESTORE_DIR } from './folders';
 import { pathFault } from './format';
 
@@ -31,31 +30,25 @@ function isExcluded(name: string, isInRoot: boolean): boolean {
 }
 
 /**
- * Regular files only. What has gone since it was listed, or could not be restored, is left out with a line in the log.
- * Anything else that cannot be looked at fails the backup: a restore would take it for deleted.
+ * The relative paths of regular files. What has gone since it was listed, or could not be restored, is left out with a
+ * line in the log. Anything else that cannot be looked at fails the backup: a restore would take it for deleted.
  */
-export async function collectDataFiles(
-  dataDir: string,
-  type: BackupType,
-  signal: AbortSignal,
-): Promise<CollectedFile[]> {
-  if (type === 'auto') {
-    const absPath = join(dataDir, DATABASE_FILE);
-    return existsSync(absPath) ? [{ relPath: DATABASE_FILE, absPath }] : [];
-  }
-  const files: CollectedFile[] = [];
+export async function collectDataFiles(dataDir: string, type: BackupType, signal: AbortSignal): Promise<string[]> {
+  if (type === 'auto') return existsSync(join(dataDir, DATABASE_FILE)) ? [DATABASE_FILE] : [];
+  const files: string[] = [];
 
   async function walk(folder: CollectedFile) {
     const prefix = folder.relPath && `${folder.relPath}/`;
-    const listed = (await readdir(folder.absPath).catch(unlessGone(folder))) ?? [];
-    const names = listed.filter((name) => !isExcluded(name, !prefix));
-    for await (const batch of inBatches(names, FILES_AT_ONCE)) {
-      if (signal.aborted) return;
-      const entries = batch.map((name) => ({ relPath: prefix + name, absPath: join(folder.absPath, name) }));
-      const found = await Promise.all(entries.map((entry) => lookAt(entry, dataDir).catch(unlessGone(entry))));
-      for (const [index, entry] of entries.entries()) {
-        if (found[index]?.isFile()) files.push(entry);
-        if (found[index]?.isDirectory()) await walk(entry);
+    const listed = (await readdir(folder.absPath, { withFileTypes: true }).catch(unlessGone(folder))) ?? [];
+    for await (const batch of inBatches(listed)) {
+      for (const found of batch) {
+        if (signal.aborted) return;
+        if (isExcluded(found.name, !prefix)) continue;
+        const entry = { relPath: prefix + found.name, absPath: join(folder.absPath, found.name) };
+        const type = prefix ? found : await lookBehindLink(entry, dataDir).catch(unlessGone(entry));
+        if (pathFault(entry.relPath, dataDir)) leaveOut(entry)(new Error('A restore would refuse its name'));
+        else if (type?.isFile()) files.push(entry.relPath);
+        else if (type?.isDirectory()) await walk(entry);
       }
     }
   }
@@ -64,13 +57,12 @@ export async function collectDataFiles(
   return files;
 }
 
-async function lookAt(entry: CollectedFile, dataDir: string): Promise<Stats | undefined> {
-  const { relPath, absPath } = entry;
-  if (pathFault(relPath, dataDir)) return leaveOut(entry)(new Error('A restore would refuse its name'));
+/** Somebody may have moved a folder at the top to another disk. */
+async function lookBehindLink({ absPath }: CollectedFile, dataDir: string): Promise<Stats> {
   const stats = await lstat(absPath);
-  if (!stats.isSymbolicLink() || relPath.includes('/')) return stats;
-  // Somebody has moved a folder to another disk. A link that leads back here would bring everything excluded along.
-  return isPathUnder(await realpath(dataDir), await realpath(absPath)) ? stats : stat(absPath);
+  // A link that leads back here would bring everything excluded along.
+  const leadsAway = stats.isSymbolicLink() && !isPathUnder(await realpath(dataDir), await realpath(absPath));
+  return leadsAway ? stat(absPath) : stats;
 }
 
 function unlessGone(entry: CollectedFile) {

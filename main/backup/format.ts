@@ -3,6 +3,7 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path';
 import type { BackupManifest } from '#common/installation/backup';
 import { membersOf } from '#common/loose';
+import { inBatches } from '#main/core/batches';
 
 export const MANIFEST_NAME = 'manifest.json';
 export const DATA_PREFIX = 'data/';
@@ -35,20 +36,23 @@ export function contentsOf(
 export const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 export const sizeOf = (value: unknown) => (typeof value === 'number' ? value : 0);
 
-export function parseManifest(text: string): BackupManifest {
+/** That of a large library is long, so others have their turns meanwhile. */
+export async function parseManifest(text: string): Promise<BackupManifest> {
   const { formatVersion, appVersion, type, createdAt, platform, files, totalSize } = membersOf(JSON.parse(text));
   if (formatVersion !== 1 || !Array.isArray(files)) throw new Error('manifest 格式不合法');
-  return {
+  const manifest: BackupManifest = {
     formatVersion,
     appVersion: textOf(appVersion),
     type: textOf(type) ?? '',
     createdAt: textOf(createdAt) ?? '',
     platform: textOf(platform),
-    files: files.map(membersOf).map(({ path, size, sha256 }) => ({
-      path: textOf(path) ?? '',
-      size: sizeOf(size),
-      sha256: textOf(sha256) ?? '',
-    })),
+    files: [],
     totalSize: sizeOf(totalSize),
   };
+  for await (const batch of inBatches(files.map(membersOf))) {
+    for (const { path, size, sha256 } of batch) {
+      manifest.files.push({ path: textOf(path) ?? '', size: sizeOf(size), sha256: textOf(sha256) ?? '' });
+    }
+  }
+  return manifest;
 }

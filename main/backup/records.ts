@@ -15,7 +15,9 @@ export function isPlainName(name: unknown): name is string {
   return typeof name === 'string' && name === basename(name) && !/^\.{0,2}$|\0/.test(name);
 }
 
-export function recordOf(fileName: string, size: number, manifest: BackupManifest): BackupRecord {
+type DatedManifest = Pick<BackupManifest, 'type' | 'createdAt' | 'appVersion'>;
+
+export function recordOf(fileName: string, size: number, manifest: DatedManifest): BackupRecord {
   const { type, createdAt, appVersion } = manifest;
   return { fileName, type, size, createdAt, appVersion, format: 'v1' };
 }

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js';
+import JSZip from 'jszip';
 import { onTestFinished, vi } from 'vitest';
 import type { BackupProgressEvent } from '#common/installation/backup';
 import type { Desktop } from '#desktop/interface';
@@ -108,9 +108,10 @@ export async function zipOf(
   manifest: string | null = manifestFor(entries),
   level = 0,
 ): Promise<Buffer> {
-  const zip = new ZipWriter(new Uint8ArrayWriter(), { level, useWebWorkers: false });
+  const zip = new JSZip();
   for (const [name, content] of Object.entries({ ...entries, ...(manifest && { 'manifest.json': manifest }) })) {
-    await zip.add(name, new Uint8ArrayReader(new Uint8Array(Buffer.from(content))));
+    zip.file(name, content, { createFolders: false });
   }
-  return Buffer.from(await zip.close());
+  const compression = level ? 'DEFLATE' : 'STORE';
+  return zip.generateAsync({ type: 'nodebuffer', compression, compressionOptions: { level } });
 }

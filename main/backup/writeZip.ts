@@ -1,18 +1,30 @@
-// Has an archive written in a thread of its own. The library leaves much garbage for each entry, and only a thread can
-// be given a heap so small that it is collected soon.
-import { once } from 'node:events';
-import { Worker } from 'node:worker_threads';
+// Has the files of an archive hashed and then packed, in threads of their own. The long list of what was found goes from
+// thread to thread as it is: nobody waits while it is read.
 import type { BackupManifest } from '#common/installation/backup';
-import { workerFile } from '#main/core/installation/application';
 import type { CollectedFile } from './collect';
 import type { OnProgress } from './task';
+import { inThreads, share } from './threads';
 
-const HEAP_MB = 256;
-/** Several times what the library and we keep of a file until the archive is closed */
-const HEAP_MB_PER_FILE = 0.02;
+interface Source {
+  dataDir: string;
+  /** What is packed in the place of the live database */
+  snapshot: string;
+}
+
+export interface FilesToPack extends Source {
+  /** Relative to the data directory */
+  relPaths: string[];
+}
+
+export interface HashOrder extends Source {
+  /** As one text, with a zero between them */
+  relPaths: Uint8Array;
+}
 
 /** A file as the hashing found it. */
 export interface HashedFile extends CollectedFile {
+  /** Among the files to pack */
+  place: number;
   size: number;
   sha256: string;
   crc32: number;
@@ -20,28 +32,39 @@ export interface HashedFile extends CollectedFile {
   isExecutable: boolean;
 }
 
+/** What a manifest says beside the files */
+export type ManifestHead = Omit<BackupManifest, 'files' | 'totalSize'>;
+
 export interface ZipOrder {
   path: string;
-  manifest: BackupManifest;
-  files: HashedFile[];
+  head: ManifestHead;
+  /** What `hashFiles` has answered */
+  hashed: Uint8Array[];
 }
 
-/** Done when the archive is whole and on the disk. After a failure the thread holds no file open. */
-export async function writeZip(order: ZipOrder, signal: AbortSignal, onProgress: OnProgress): Promise<void> {
-  const { files } = order;
-  signal.throwIfAborted();
-  const thread = new Worker(workerFile('writeZip'), {
-    workerData: order,
-    resourceLimits: { maxOldGenerationSizeMb: HEAP_MB + files.length * HEAP_MB_PER_FILE },
+export function hashFiles(files: FilesToPack, signal: AbortSignal, onProgress: OnProgress): Promise<Uint8Array[]> {
+  const { relPaths, ...source } = files;
+  const total = relPaths.length;
+  return inThreads('hashFiles', {
+    data: { ...source, relPaths: share(Buffer.from(relPaths.join('\0'))) } satisfies HashOrder,
+    threads: total,
+    signal,
+    onFile: (index) => onProgress({ phase: 'pack', current: index, total, fileName: relPaths[index] ?? '' }),
   });
-  thread.on('message', (index: number) => {
-    onProgress({ phase: 'pack', current: index + 1, total: files.length, fileName: files[index]?.relPath ?? '' });
+}
+
+/** Done when the archive is whole and on the disk. */
+export async function writeZip(
+  order: ZipOrder,
+  { relPaths }: FilesToPack,
+  signal: AbortSignal,
+  onProgress: OnProgress,
+): Promise<void> {
+  const total = relPaths.length;
+  await inThreads('writeZip', {
+    data: order,
+    threads: 1,
+    signal,
+    onFile: (index) => onProgress({ phase: 'pack', current: index + 1, total, fileName: relPaths[index] ?? '' }),
   });
-  const giveUp = () => thread.postMessage('give up');
-  signal.addEventListener('abort', giveUp);
-  try {
-    await once(thread, 'exit').finally(() => signal.throwIfAborted()); // a cancel counts, however the thread has ended
-  } finally {
-    signal.removeEventListener('abort', giveUp);
-  }
 }

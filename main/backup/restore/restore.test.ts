@@ -157,8 +157,8 @@ test('no archive reaches the backups or the installation, under any spelling, or
 test.each([
   {
     platform: 'win32',
-    given: ['为什么?.md', 'Readme.md', 'README.md', 'a/b', 'A/b', 'con.txt', 'a.b. ', 'a\tb'],
-    kept: ['为什么？.md', 'Readme.md', 'README (2).md', 'a/b', 'A (2)/b', '_con.txt', 'a.b. _', 'a_b'],
+    given: ['为什么?.md', 'Readme.md', 'README.md', 'a/b', 'A/b', 'con.txt', 'a.b. ', '甲\tb'],
+    kept: ['为什么？.md', 'Readme.md', 'README (2).md', 'a/b', 'A (2)/b', '_con.txt', 'a.b. _', '甲_b'],
   },
   {
     platform: 'linux',

@@ -1,23 +1,30 @@
 // The entries of a ZIP file. The library understands its headers; the bytes are read here, in large pieces, because its
 // own reads of a few kilobytes each take several times as long.
 import { type FileHandle, open } from 'node:fs/promises';
+import { setImmediate } from 'node:timers/promises';
 import { createInflateRaw, inflateRawSync } from 'node:zlib';
-import type { Entry } from 'yauzl';
 import { CHUNK_SIZE, SMALL_FILE, through } from '../chunks';
 
 export interface ZipEntry {
   name: string;
   modified: Date;
   isExecutable: boolean;
-  /** `read` fails when there is more. */
+  packing: 'stored' | 'deflated' | 'unknown';
+  packedSize: number;
+  /** Reading fails when there is more. */
   size: number;
-  read(): AsyncIterable<Buffer>;
+  /** Where its header stands, which the content follows */
+  start: number;
 }
 
-type BytesAt = (position: number, length: number) => Promise<Buffer>;
+/** The bytes may change with the next call. */
+type BytesAt = (position: number, length: number) => Buffer | Promise<Buffer>;
+
+const ENTRIES_AT_ONCE = 100;
+const HEADER_LENGTH = 30;
 
 /** The archive closes when the loop over its entries ends, in whatever way. */
-export async function* entriesOf(path: string): AsyncGenerator<ZipEntry> {
+export async function* entriesOf(path: string): AsyncGenerator<{ entry: ZipEntry; read: () => AsyncIterable<Buffer> }> {
   const { fromRandomAccessReaderPromise, getFileNameLowLevel, RandomAccessReader } = await import('yauzl');
   const file = await open(path);
   try {
@@ -32,44 +39,52 @@ export async function* entriesOf(path: string): AsyncGenerator<ZipEntry> {
     const { size } = await file.stat();
     // Left to decode names itself, the library would turn "\" round and refuse some with messages of its own.
     const zip = await fromRandomAccessReaderPromise(new HeaderReader(), size, { decodeStrings: false });
-
-    async function* read(entry: Entry, name: string) {
-      if (!entry.canDecodeFileData()) throw new Error(`无法读取 ${name}`);
-      const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true });
-      let length = 0;
-      for await (const chunk of contentOf(entry, fileDataStart, bytesAt)) {
-        length += chunk.length;
-        if (length > entry.uncompressedSize) throw new Error(`无法读取 ${name}`); // it would go on to fill the disk
-        yield chunk;
-      }
-    }
-
-    for await (const entry of zip.eachEntry()) {
-      const name = getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, true);
-      const isExecutable = ((entry.externalFileAttributes >>> 16) & 0o100) !== 0;
-      const size = entry.uncompressedSize;
-      yield { name, modified: entry.getLastModDate(), isExecutable, size, read: () => read(entry, name) };
+    let count = 0;
+    for await (const found of zip.eachEntry()) {
+      if (++count % ENTRIES_AT_ONCE === 0) await setImmediate(); // most of them are in memory already
+      const name = getFileNameLowLevel(found.generalPurposeBitFlag, found.fileNameRaw, found.extraFields, true);
+      const entry: ZipEntry = {
+        name,
+        modified: found.getLastModDate(),
+        isExecutable: ((found.externalFileAttributes >>> 16) & 0o100) !== 0,
+        packing: !found.canDecodeFileData() ? 'unknown' : found.isCompressed() ? 'deflated' : 'stored',
+        packedSize: found.compressedSize,
+        size: found.uncompressedSize,
+        start: found.relativeOffsetOfLocalHeader,
+      };
+      yield { entry, read: () => contentOf(entry, bytesAt) };
     }
   } finally {
     await file.close();
   }
 }
 
-async function* contentOf(entry: Entry, start: number, bytesAt: BytesAt): AsyncGenerator<Buffer> {
-  const { compressedSize, uncompressedSize } = entry;
-  async function* raw() {
-    for (let done = 0; done < compressedSize; done += CHUNK_SIZE) {
-      yield await bytesAt(start + done, Math.min(CHUNK_SIZE, compressedSize - done));
+export async function* contentOf(entry: ZipEntry, bytesAt: BytesAt): AsyncGenerator<Buffer> {
+  const { name, packing, packedSize, size, start } = entry;
+  if (packing === 'unknown') throw new Error(`无法读取 ${name}`);
+  const header = await bytesAt(start, HEADER_LENGTH);
+  const contentStart = start + HEADER_LENGTH + header.readUInt16LE(26) + header.readUInt16LE(28); // behind the name
+
+  async function* packed() {
+    for (let done = 0; done < packedSize; done += CHUNK_SIZE) {
+      yield await bytesAt(contentStart + done, Math.min(CHUNK_SIZE, packedSize - done));
     }
   }
-  if (!entry.isCompressed()) yield* raw();
-  else if (Math.max(compressedSize, uncompressedSize) > SMALL_FILE) {
-    yield* through(raw(), createInflateRaw({ chunkSize: CHUNK_SIZE }));
-  } else yield inflateRawSync(await bytesAt(start, compressedSize), { maxOutputLength: SMALL_FILE });
+  async function* inflated() {
+    if (Math.max(packedSize, size) > SMALL_FILE) yield* through(packed(), createInflateRaw({ chunkSize: CHUNK_SIZE }));
+    else yield inflateRawSync(await bytesAt(contentStart, packedSize), { maxOutputLength: SMALL_FILE });
+  }
+
+  let length = 0;
+  for await (const chunk of packing === 'stored' ? packed() : inflated()) {
+    length += chunk.length;
+    if (length > size) throw new Error(`无法读取 ${name}`); // it would go on to fill the disk
+    yield chunk;
+  }
 }
 
 /** Keeps the two pieces used last: reading goes to and fro between the directory at the end and the entries. */
-function readingAhead(file: FileHandle): BytesAt {
+function readingAhead(file: FileHandle): (position: number, length: number) => Promise<Buffer> {
   let pieces: { start: number; bytes: Buffer }[] = [];
 
   async function load(start: number, length: number) {

@@ -3,6 +3,7 @@ import { lstatSync } from 'node:fs';
 import { chmod, copyFile, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, utimes } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import Database from 'better-sqlite3';
+import { inBatches } from '../batches';
 import { besidePath, flushFile, isSameTime, whileWritable } from '../files';
 import { DATA_DIR_MARKER, DATABASE_FILE, INSTALLATION_FILES } from '../installation/dataDir';
 import { isPathUnder } from '../paths';
@@ -16,6 +17,8 @@ const MIGRATION_EXCLUDE_NAMES = [
   ...['-wal', '-shm', '-journal'].map((ending) => DATABASE_FILE + ending),
 ];
 const MIGRATION_EXCLUDE_EXTS = ['.db-shm'];
+/** A disk puts several files away in one go. */
+const FLUSHED_AT_ONCE = 16;
 /** A folder that is gone, or closed to us, cannot be deleted by us either. */
 const PASSED_OVER = ['ENOENT', 'EACCES', 'EPERM'];
 
@@ -76,10 +79,11 @@ export async function copyDatabase(source: string, target: string, makeWay?: () 
 
 /** Done when a power cut can no longer take those of these files that are there. */
 export async function flushFiles(dir: string, paths: string[]): Promise<void> {
-  for (const path of paths) {
+  async function flush(path: string) {
     const stats = await lstat(rawPath(join(dir, path))).catch(() => undefined);
     if (stats?.isFile()) await flushFile(rawPath(join(dir, path)));
   }
+  for await (const batch of inBatches(paths, FLUSHED_AT_ONCE)) await Promise.all(batch.map(flush));
 }
 
 export function isThere(path: string): boolean {
