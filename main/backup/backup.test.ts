@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openPromise } from 'yauzl';
 import { newFolder, readFiles, startInstallation, writeFiles } from './testing';
@@ -162,6 +163,7 @@ test('a backup whose database goes meanwhile fails', async () => {
 
 test('one task at a time; a cancel ends it until the writing begins, and a move of the files even then', async () => {
   const { backup, window, names, leftovers, whileOthersWait } = await startInstallation();
+  const terminate = vi.spyOn(Worker.prototype, 'terminate');
   const first = backup.db(window);
   await expect(backup.full(window)).rejects.toThrow(BUSY);
   await expect(backup.restore(window, 'a.zip')).rejects.toThrow(BUSY);
@@ -180,6 +182,7 @@ test('one task at a time; a cancel ends it until the writing begins, and a move 
   };
   await expect(backup.db(window)).rejects.toThrow('操作已取消');
   expect([await foundByMove, names()]).toEqual([[], [fileName]]);
+  expect(terminate).not.toHaveBeenCalled(); // met at the wrong moment, a thread would take the application with it
 });
 
 test('pruning takes the oldest of one type, counts vanished archives, and never the new one or a foreign path', async () => {

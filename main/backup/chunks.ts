@@ -2,6 +2,7 @@
 import { closeSync, fdatasyncSync, openSync, readSync, writeSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { pipeline, Readable, type Transform } from 'node:stream';
+import { failWhenEnded } from './threads';
 
 export const CHUNK_SIZE = 1 << 18;
 /** Up to here a file is read and deflated in one piece. */
@@ -42,6 +43,7 @@ export type WriteAt = (bytes: Uint8Array, position: number) => void;
 export function steadyWriter(file: number): WriteAt {
   let waiting = 0;
   return (bytes, position) => {
+    failWhenEnded();
     for (let done = 0; done < bytes.length; ) {
       done += writeSync(file, bytes, done, bytes.length - done, position + done);
     }
@@ -59,6 +61,7 @@ export function* readChunksSync(path: string, length: number): Generator<Buffer>
   const file = openSync(path, 'r');
   try {
     for (let done = 0; done < length; ) {
+      failWhenEnded();
       const bytesRead = readSync(file, piece, 0, Math.min(CHUNK_SIZE, length - done), done);
       if (!bytesRead) return;
       done += bytesRead;

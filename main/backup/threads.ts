@@ -11,7 +11,7 @@ const LOOK_INTERVAL_MS = 50;
 const TOLD_AT_ONCE = 100;
 /** Hardly anything outlives its file, and left to itself each thread would let much of it gather. */
 const ROOM_FOR_GARBAGE_MB = 4;
-const [TAKEN, BEGUN] = [0, 1];
+const [TAKEN, BEGUN, ENDED] = [0, 1, 2];
 
 interface Work {
   /** Each thread finds it in its `workerData`. */
@@ -26,11 +26,14 @@ interface Work {
   onFile(index: number): void;
 }
 
-/** Answers what each thread has posted. After a failure or a cancel none goes on or holds a file open. */
+/**
+ * Answers what each thread has posted. After a failure or a cancel none goes on or holds a file open. They end by
+ * themselves: `terminate` brings the whole application down when it meets a thread that is setting up zlib.
+ */
 export async function inThreads<Answer>(name: string, work: Work): Promise<Answer[]> {
   const { data, signal, onFile } = work;
   signal.throwIfAborted();
-  const counters = new Int32Array(new SharedArrayBuffer(2 * Int32Array.BYTES_PER_ELEMENT));
+  const counters = new Int32Array(new SharedArrayBuffer(3 * Int32Array.BYTES_PER_ELEMENT));
   let told = 0;
   function look() {
     const begun = Atomics.load(counters, BEGUN);
@@ -43,7 +46,8 @@ export async function inThreads<Answer>(name: string, work: Work): Promise<Answe
   };
   const length = Math.min(work.threads, MOST_THREADS);
   const threads = Array.from({ length }, () => new Worker(workerFile(name), options));
-  const endAll = () => Promise.all(threads.map((thread) => thread.terminate()));
+  const exits = threads.map((thread) => new Promise((resolve) => thread.once('exit', resolve)));
+  const endAll = () => Atomics.store(counters, ENDED, 1);
   const looking = setInterval(look, LOOK_INTERVAL_MS);
   signal.addEventListener('abort', endAll);
   try {
@@ -55,7 +59,8 @@ export async function inThreads<Answer>(name: string, work: Work): Promise<Answe
   } finally {
     clearInterval(looking);
     signal.removeEventListener('abort', endAll);
-    await endAll();
+    endAll();
+    await Promise.all(exits);
     signal.throwIfAborted(); // a cancel counts, however the threads have ended
   }
 }
@@ -71,7 +76,13 @@ export function* takeTurns(length: number): Generator<number> {
 
 /** For such a thread, at the beginning of each file. */
 export function countFile(): void {
+  failWhenEnded();
   Atomics.add(given.counters, BEGUN, 1);
+}
+
+/** For such a thread, with each piece of a large file. */
+export function failWhenEnded(): void {
+  if (Atomics.load(given.counters, ENDED)) throw new Error('Nobody waits for this thread any more');
 }
 
 /** The same bytes for every thread, without a copy to each: that of a long list would hold up whoever sends it. */
