@@ -7,11 +7,15 @@ import { openPromise } from 'yauzl';
 import { newFolder, readFiles, startInstallation, writeFiles } from './testing';
 
 type Step = 'hashFiles' | 'writeZip';
-const disk = vi.hoisted(() => ({ closed: '', before: (_step: Step): unknown => undefined }));
+const disk = vi.hoisted(() => ({ closed: '', isOneDrive: false, before: (_step: Step): unknown => undefined }));
 vi.mock('node:fs/promises', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs/promises')>();
-  const readdir = (path: string, options: { withFileTypes: true }) =>
-    path === disk.closed ? Promise.reject(new Error('EACCES: permission denied')) : fs.readdir(path, options);
+  async function readdir(path: string, options: { withFileTypes: true }) {
+    if (path === disk.closed) throw new Error('EACCES: permission denied');
+    const listed = await fs.readdir(path, options);
+    const asLink = { isFile: () => false, isDirectory: () => false, isSymbolicLink: () => true };
+    return disk.isOneDrive ? listed.map(({ name }) => ({ name, ...asLink })) : listed;
+  }
   return { ...fs, readdir };
 });
 vi.mock('./threads', async (importOriginal) => {
@@ -23,6 +27,7 @@ vi.mock('./threads', async (importOriginal) => {
   return { ...threads, inThreads };
 });
 beforeEach(() => {
+  disk.isOneDrive = false;
   disk.before = () => {};
 });
 
@@ -59,6 +64,15 @@ test('a full archive holds the manifest first, then the data without what is mad
     ...['snapshot 0/1', 'snapshot 1/1'],
     ...[0, 1, 2, 1, 2, 3].map((count) => `pack ${count}/3`),
   ]);
+});
+
+test('files and folders that Windows lists as links, since OneDrive keeps them, are packed like any other', async () => {
+  const { backup, window, dataDir } = await startInstallation();
+  writeFiles(dataDir, { 'images/2026/猫.png': 'cat' });
+  disk.isOneDrive = true;
+  const { fileName } = await backup.full(window);
+  const { manifest } = await backup.verify(fileName);
+  expect(manifest?.files.map(({ path }) => path)).toEqual(['data/images/2026/猫.png', 'data/trellisk.db']);
 });
 
 test('a folder that cannot be listed, or lies on a drive that is away, fails a full backup, which names it', async () => {

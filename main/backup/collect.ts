@@ -45,7 +45,7 @@ export async function collectDataFiles(dataDir: string, type: BackupType, signal
         if (signal.aborted) return;
         if (isExcluded(found.name, !prefix)) continue;
         const entry = { relPath: prefix + found.name, absPath: join(folder.absPath, found.name) };
-        const type = prefix ? found : await lookBehindLink(entry, dataDir).catch(unlessGone(entry));
+        const type = found.isSymbolicLink() ? await lookBehindLink(entry, dataDir).catch(unlessGone(entry)) : found;
         if (pathFault(entry.relPath, dataDir)) leaveOut(entry)(new Error('A restore would refuse its name'));
         else if (type?.isFile()) files.push(entry.relPath);
         else if (type?.isDirectory()) await walk(entry);
@@ -57,12 +57,12 @@ export async function collectDataFiles(dataDir: string, type: BackupType, signal
   return files;
 }
 
-/** Somebody may have moved a folder at the top to another disk. */
-async function lookBehindLink({ absPath }: CollectedFile, dataDir: string): Promise<Stats> {
+/** A folder on Windows also lists as links what OneDrive or a deduplicated drive keeps: these are files and folders. */
+async function lookBehindLink({ relPath, absPath }: CollectedFile, dataDir: string): Promise<Stats> {
   const stats = await lstat(absPath);
-  // A link that leads back here would bring everything excluded along.
-  const leadsAway = stats.isSymbolicLink() && !isPathUnder(await realpath(dataDir), await realpath(absPath));
-  return leadsAway ? stat(absPath) : stats;
+  if (!stats.isSymbolicLink() || relPath.includes('/')) return stats;
+  // Somebody has moved a folder to another disk. A link that leads back here would bring everything excluded along.
+  return isPathUnder(await realpath(dataDir), await realpath(absPath)) ? stats : stat(absPath);
 }
 
 function unlessGone(entry: CollectedFile) {
