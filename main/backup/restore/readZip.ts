@@ -21,7 +21,7 @@ export async function readManifestV1(path: string): Promise<BackupManifest> {
     if (entry.name !== MANIFEST_NAME) continue;
     const { size } = await stat(path);
     if (entry.size > Math.max(ROOMY_MANIFEST, size * MANIFEST_TO_ARCHIVE)) throw new Error('manifest 大得不合理');
-    return parseManifest(await text(read()));
+    return await parseManifest(await text(read()));
   }
   throw new Error('备份文件中没有 manifest.json');
 }
