@@ -1,9 +1,7 @@
 // The release that this build's feed offers, and its file.
 import { createHash } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import type { UpdateAvailableEvent } from '#common/installation/updates';
 import { pathIn, replaceFileBy } from '#main/core/files';
 import { sendRequest } from '#main/core/http';
@@ -80,7 +78,7 @@ export async function downloadRelease({ file }: Release, onProgress: (transferre
   }
   try {
     await replaceFileBy(path, async (beside) => {
-      await pipeline(body, check, createWriteStream(beside, { mode: 0o755 }));
+      await writeFile(beside, check(body), { mode: 0o755 }); // a stream may open its file only after a failure
       const isAnnounced = transferred === file.size && digest.digest('base64') === file.sha512;
       if (!isAnnounced) throw new Error('下载的文件不完整或已被改动，请重新下载');
     });
