@@ -35,4 +35,17 @@ export function cancelWorkflow(): boolean {
   return workflowRun.workflowRunning;
 }
 
+/** Also of a project that is deleted while it works. Another may run by the time its last order ends. */
+export function endWorkflow(projectId: string): void {
+  if (workflowRun.runningProjectId !== projectId) return;
+  workflowRun.workflowRunning = false;
+  workflowRun.runningProjectId = undefined;
+  workflowRun.cancelRequested = false;
+}
+
+/** Also of nodes that are deleted while they work: nobody waits for their orders. */
+export function endSingleRuns(nodeIds: string[]): void {
+  workflowRun.activeSingleRuns = new Set([...workflowRun.activeSingleRuns].filter((id) => !nodeIds.includes(id)));
+}
+
 onLoginEnd(cancelWorkflow);

@@ -116,6 +116,25 @@ test('single nodes run side by side but not beside a whole run, and keep what is
   expect([stored('b')?.result, anyRunning.value]).toEqual(['b', false]);
 });
 
+test('a node or project that is deleted while it works holds up no other run', async () => {
+  const { open } = openTestProject(branches('ab', 1));
+  const { open: other } = openTestProject(branches('c', 1));
+  const model = heldModel();
+  const single = executeSingleNode(open, 'a', model.services);
+  await model.called('a');
+  await open.removeNode('a');
+  const run = runWorkflow(open, model.services);
+  await model.called('b');
+  open.empty();
+  const otherRun = runWorkflow(other, model.services);
+  await model.called('c');
+  await Promise.all([model.answer('a'), model.answer('b')]);
+  await Promise.all([single, run]);
+  expect(anyRunning.value).toBe(true); // the other one
+  await model.answer('c');
+  expect([await otherRun, anyRunning.value]).toEqual([{ ok: true, message: '2 个节点完成' }, false]);
+});
+
 test('a run takes what is still being stored, and two presses are one', async () => {
   const { open, operations } = openTestProject(branches('a', 1));
   const updateNode = operations.updateNode as (...args: unknown[]) => unknown;

@@ -5,7 +5,7 @@ import { entryOf } from '#common/loose';
 import type { CanvasNode } from '#common/records/canvas';
 import { currentLogin } from '#shell/cloud/token';
 import { translateError } from '#shell/errorMessages';
-import { type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
+import { endSingleRuns, endWorkflow, type ScheduledStatus, workflowRun } from '#shell/stores/workflowRun';
 import type { OpenProject } from '../project/openProject';
 import type { EngineServices } from './executor';
 import { EXECUTORS, RESUMERS } from './executors/index';
@@ -94,9 +94,7 @@ export async function runWorkflow(open: OpenProject, services = ENGINE_SERVICES)
   } catch (error) {
     return { ok: false, message: translateError(messageOf(error, '工作流执行失败')) };
   } finally {
-    workflowRun.workflowRunning = false;
-    workflowRun.runningProjectId = undefined;
-    workflowRun.cancelRequested = false;
+    endWorkflow(open.project.id);
     release();
   }
 }
@@ -107,13 +105,13 @@ export async function workAlone(nodeId: string, work: () => Promise<void>): Prom
   await keepRunsAway(nodeId, work);
 }
 
-/** No whole run begins until the node's work has ended. */
+/** No whole run begins until the node's work has ended, or the node is deleted. */
 async function keepRunsAway(nodeId: string, work: () => Promise<unknown>): Promise<void> {
   workflowRun.activeSingleRuns = new Set([...workflowRun.activeSingleRuns, nodeId]);
   try {
     await work();
   } finally {
-    workflowRun.activeSingleRuns = new Set([...workflowRun.activeSingleRuns].filter((id) => id !== nodeId));
+    endSingleRuns([nodeId]);
   }
 }
 

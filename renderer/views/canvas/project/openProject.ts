@@ -11,6 +11,7 @@ import type {
   NodeData,
   NodePosition,
 } from '#common/records/canvas';
+import { endSingleRuns, endWorkflow } from '#shell/stores/workflowRun';
 
 /** What the editor lays over a node's data for its card. None of it is stored. */
 const VIEW_KEYS = ['nodeId', 'projectId', 'locked', 'nodeIndex'];
@@ -162,6 +163,7 @@ export function createOpenProject(project: CanvasProject, nodes: CanvasNode[], e
       await api.canvas.invoke('deleteNode', id);
       state.edges = state.edges.filter((edge) => edge.source_node_id !== id && edge.target_node_id !== id);
       state.nodes = state.nodes.filter((node) => node.id !== id);
+      endSingleRuns([id]);
     },
 
     async updateNodePositions(positions) {
@@ -205,6 +207,8 @@ export function createOpenProject(project: CanvasProject, nodes: CanvasNode[], e
     },
 
     empty() {
+      endWorkflow(project.id);
+      endSingleRuns(state.nodes.map(({ id }) => id));
       state.edges = [];
       state.nodes = [];
       held.delete(project.id);
