@@ -1,4 +1,4 @@
-// The pages of what agents can do: function skills, MCP servers and prompt skills.
+// The pages of agents and of what they can do: function skills, MCP servers and prompt skills.
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -130,6 +130,27 @@ test('a prompt skill is written by hand, or found in a market and installed', as
   await page.getByRole('tab', { name: '已安装' }).click();
   await card('weekly-report').waitFor();
   await card('travel-plan').waitFor();
+});
+
+test('an agent takes its conversations along only when the user says so', async () => {
+  await openAddress(page, '#/bots');
+  await page.evaluate(async () => {
+    const { id } = await api.bot.invoke('create', { name: '翻译' });
+    for (const title of ['一', '二']) await api.chat.invoke('createConversation', id, title);
+    await api.bot.invoke('create', { name: '空的' });
+  });
+  await page.reload();
+  const remove = (name: string) => card(name).getByRole('button', { name: '删除' }).click();
+  await remove('空的');
+  await card('空的').waitFor({ state: 'detached' });
+  const question = page.getByRole('alertdialog');
+  for (const answer of ['取消', '删除']) {
+    await remove('翻译');
+    await question.getByText('它的 2 个对话').waitFor();
+    expect(await card('翻译').count()).toBe(1);
+    await question.getByRole('button', { name: answer }).click();
+  }
+  await card('翻译').waitFor({ state: 'detached' });
 });
 
 test('a persona is filled from a preset and rewritten by a model; a late answer changes no other form, and nothing typed since', async () => {
