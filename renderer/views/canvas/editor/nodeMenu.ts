@@ -5,13 +5,13 @@ import type { MenuEntry } from '#shell/controls/overlays/menu';
 import { tellFailure } from '#shell/tellFailure';
 import { useOpenProject } from '../cards/frame/cardContext';
 
-/** The entries that add a node. `place` tells where its corner goes, in pixels from the corner of the canvas area. */
+/** The entries that add a node. `place` tells where its corner goes. */
 export function useNodeMenu(place: () => XYPosition): MenuEntry[] {
   const open = useOpenProject();
   const flow = useVueFlow();
 
   async function addNode(type: string) {
-    const { x, y } = flow.project(place());
+    const { x, y } = place();
     const { id } = await open.addNode({ type, position_x: x, position_y: y, data: getDefaultNodeData(type) });
     await nextTick();
     const shown = flow.findNode(id);

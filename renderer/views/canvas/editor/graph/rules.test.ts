@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { CanvasNode } from '#common/records/canvas';
+import type { CanvasNode, NodePosition } from '#common/records/canvas';
 import { openTestProject } from '../../testing';
-import { canConnect, findSnapTop, numberNodes } from './rules';
+import { canConnect, findFreePlace, findSnapTop, numberNodes } from './rules';
 
 test.each([
   { why: 'a row into a text input', from: 'promptSlice:output-x1', to: 'text2img:text-input', can: true },
@@ -27,6 +27,18 @@ test('a node snaps to the nearest other top within less than 8 px, the older of 
     100,
     undefined,
   ]);
+});
+
+test('a new card hides no corner of another, also where an earlier one has gone', () => {
+  const nodes: NodePosition[] = [{ id: 'far', position_x: 500, position_y: 900 }];
+  const add = (id: string) => {
+    const { x, y } = findFreePlace(nodes, { x: 400.1, y: 200.1 });
+    nodes.push({ id, position_x: x, position_y: y });
+    return Math.round(x);
+  };
+  expect(['a', 'b', 'c'].map(add)).toEqual([400, 432, 464]);
+  nodes.splice(1, 1);
+  expect(add('d')).toBe(496);
 });
 
 test('nodes are numbered within their type by age, then by id', () => {

@@ -1,9 +1,14 @@
 // The editor's rules, which know no widget.
+import type { XYPosition } from '@vue-flow/core';
 import { getHandleType } from '#common/canvasNodeTypes';
 import type { CanvasEdgeInput, CanvasNode, NodePosition } from '#common/records/canvas';
 import type { Graph } from '../../project/openProject';
 
 const ALIGN_SNAP_THRESHOLD = 8;
+/** How much of a card at least shows beside the next one */
+const SHOWN_EDGE = 32;
+/** What a new card covers for certain */
+const CARD = { width: 240, height: 140 };
 
 /** A reference is no result. */
 export function isForbiddenPair(sourceType: string, targetType: string): boolean {
@@ -27,6 +32,16 @@ export function findSnapTop(nodes: readonly NodePosition[], draggedId: string, t
   }
   return nearest;
 }
+
+/** Where a new card hides no other one's corner: there, or further right and down */
+export function findFreePlace(nodes: readonly NodePosition[], { x, y }: XYPosition): XYPosition {
+  const isHidden = ({ position_x, position_y }: NodePosition) =>
+    isWithin(position_x - x, CARD.width) && isWithin(position_y - y, CARD.height);
+  return nodes.some(isHidden) ? findFreePlace(nodes, { x: x + SHOWN_EDGE, y: y + SHOWN_EDGE }) : { x, y };
+}
+
+/** A corner that just looks out counts as hidden too. */
+const isWithin = (distance: number, length: number) => distance > -SHOWN_EDGE / 2 && distance < length;
 
 /** Each node's number among those of its type, from 1, by node id */
 export function numberNodes(nodes: readonly CanvasNode[]): Map<string, number> {
