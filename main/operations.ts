@@ -30,7 +30,7 @@ import {
   usageOperations,
 } from './records/operations';
 import { creativeTemplateOperations, inspirationOperations } from './templates/operations';
-import { updaterOperations } from './updates/operations';
+import { sourceUpdaterOperations, updaterOperations } from './updates/operations';
 import { cloudVideoOperations, videoGenOperations } from './video/operations';
 
 export const operations = {
@@ -64,6 +64,6 @@ export const operations = {
   shell: shellOperations,
   app: appOperations,
   window: windowOperations,
-  updater: isPackaged() ? updaterOperations : ({} as typeof updaterOperations), // a development run has nothing to update
+  updater: isPackaged() ? updaterOperations : sourceUpdaterOperations,
 };
 export type Operations = typeof operations;

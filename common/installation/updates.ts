@@ -18,7 +18,7 @@ export interface UpdateDownloadedEvent {
 
 export interface UpdateCheckResult {
   currentVersion?: string;
-  /** What the feed offers, newer or not */
+  /** What the feed offers, newer or not. Nothing where none was looked into. */
   latestVersion?: string;
   isNewer?: boolean;
   error?: string;

@@ -118,9 +118,11 @@ test('a change of the source says what it costs, and the rights overrule it with
   expect(await setting('vector_source')).toBe('local');
 });
 
-test('a directory is refused with its reason, the theme acts at once, and the change log closes from outside', async () => {
+test('a directory is refused with its reason, the theme acts at once, the sources look for no update, and the change log closes from outside', async () => {
   await button('更改').click();
   await section('数据目录').getByRole('alert').getByText('应用安装目录内').waitFor();
+  await button('检查更新').click();
+  await section('关于').getByText('从源码启动的程序不检查更新').waitFor();
   await button('更新日志').click();
   await page.getByRole('dialog', { name: '更新日志' }).getByText('当前', { exact: true }).waitFor();
   await page.getByRole('navigation', { name: '账号与设置' }).getByText('设置').click();

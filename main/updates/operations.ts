@@ -7,3 +7,6 @@ export const updaterOperations = {
   install: installDownloadedUpdate,
   getVersion: applicationVersion,
 };
+
+/** Of a program that was started from its sources: no release is newer than these. */
+export const sourceUpdaterOperations: typeof updaterOperations = { ...updaterOperations, check: async () => ({}) };
