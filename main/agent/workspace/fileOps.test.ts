@@ -150,6 +150,29 @@ test.each([
   },
 );
 
+const PAGE = '<meta charset="UTF-8"><p>中文';
+test.each([
+  { path: '页.html', content: PAGE },
+  { path: '页.html', content: PAGE, former: Buffer.from('\ufeff旧', 'utf-16le') },
+  { path: '页.HTM', content: '<META http-equiv="Content-Type" content="text/html; charset=utf-8">中文' },
+  { path: '页.html', content: `<!-- <meta charset="gbk"> -->${PAGE}` },
+  { path: '图.svg', content: `<?xml version='1.0' encoding='utf-8'?><text>中文` },
+  { path: '页.css', content: '@charset "UTF-8";/* 中文 */' },
+  { path: '脚本.py', content: 'print("中文")' },
+  { path: '运行.bat', content: '@echo off & chcp 65001 >nul\necho 中文' },
+  { path: '数据.json', content: '"中文"' },
+  { path: '页.html', content: `<meta charset="gbk"><textarea>${PAGE}`, isKept: true },
+  { path: '脚本.py', content: '#!/usr/bin/python\n# -*- coding: gbk -*-\n# coding: utf-8 中文', isKept: true },
+  { path: '运行.cmd', content: 'rem chcp 65001\necho 中文 chcp 65001', isKept: true },
+  { path: '说明.txt', content: PAGE, isKept: true },
+  { path: '说明.md', content: PAGE, isKept: true },
+])('a file becomes UTF-8 where its readers expect that of the new text: $path, $content', async (example) => {
+  const { path, content, former = encodeGb18030('旧'), isKept } = example;
+  writeFileSync(inWorkspace(path), former);
+  await run({ action: 'write', path, content });
+  expect(readFileSync(inWorkspace(path))).toEqual(isKept ? encodeGb18030(content) : Buffer.from(content));
+});
+
 test('no character is lost in GB18030', () => {
   const points = Array.from({ length: 0xff80 }, (_, index) => index + 0x80).filter((point) => point >> 11 !== 0x1b);
   const encoded = encodeGb18030(String.fromCharCode(...points));

@@ -24,7 +24,7 @@ import { replaceFileBy } from '#main/core/files';
 import { timeLimit } from '#main/core/timeLimit';
 import { resolveTimeout } from './commandRules';
 import { matchesGlob } from './glob';
-import { encodeText, fitInto, isDocument, ONLY_TEXT, readTextFile, sizeOf } from './textFiles';
+import { encodeReplacement, encodeText, fitInto, isDocument, ONLY_TEXT, readTextFile, sizeOf } from './textFiles';
 import {
   namesFolder,
   placeIn,
@@ -104,8 +104,7 @@ async function readWritable(path: string): Promise<EncodedText> {
 }
 
 async function writeText(path: string, text: string) {
-  const there = await readWritable(path);
-  const bytes = encodeText(there.mark + fitInto(there, text), there.encoding);
+  const bytes = encodeReplacement(path, await readWritable(path), text);
   await putFile(path, (beside) => writeFile(beside, bytes));
 }
 

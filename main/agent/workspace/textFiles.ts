@@ -65,6 +65,30 @@ function withLineEndsOf(there: string, text: string): string {
   return [...written.slice(0, -1).map(endLine), written.at(-1)].join('\n');
 }
 
+/** Where the readers of a file look for its encoding, by the file's name. Notes have no such place. */
+const DECLARATIONS: [names: RegExp, encoding: RegExp][] = [
+  [/\.([sx]?html?|php|doc|xls)$/i, /<(?:\?xml\s[^<>]*?encoding|meta\s[^<>]*?charset)\s*=[\s"']*([-\w]+)/i],
+  [/\.(css|scss|less)$/i, /^@charset ["']([-\w]+)/i],
+  [/\.pyw?$/i, /^(?:[^\n]*\n)??[ \t\f]*#.*?coding[:=][ \t]*([-\w]+)/],
+  [/\.(bat|cmd)$/i, /(?:^|&)[ \t@]*chcp(?:\.com)?[ \t]+(\d+)/im],
+  [/(?<!\.(txt|md))$/i, /^<\?xml\s[^<>]*?encoding\s*=\s*["']([-\w]+)/i],
+];
+
+/** JSON and Python are read as UTF-8 also when they don't say so. */
+function isReadAsUtf8(path: string, text: string): boolean {
+  const declaration = DECLARATIONS.find(([names]) => names.test(path))?.[1];
+  const declared = declaration?.exec(text.replace(/<!--.*?(?:-->|$)/gs, ''))?.[1]; // a comment may hold an older one
+  return declared ? /^(utf[-_]?8|65001)/i.test(declared) : /\.(json|pyw?)$/i.test(path);
+}
+
+/** What a file holds once a model's text has replaced the one there. */
+export function encodeReplacement(path: string, there: EncodedText, text: string): Buffer {
+  const fitted = fitInto(there, text);
+  const encoding = isReadAsUtf8(path, fitted) ? 'utf-8' : there.encoding;
+  const mark = encoding === there.encoding ? there.mark : '';
+  return encodeText(mark + fitted, encoding);
+}
+
 export function encodeText(text: string, encoding: EncodedText['encoding']): Buffer {
   return encoding === 'gb18030' ? encodeGb18030(text) : Buffer.from(text, encoding);
 }
