@@ -79,6 +79,16 @@ test('a target that ends in a slash is a folder', async () => {
     expect((await run({ action, path: 'a', dest: '../' })).error).toContain('Write denied');
 });
 
+test('a folder written with a slash on both sides gets the new name, and goes into a folder that has it', async () => {
+  for (const path of ['旧名/一.md', '二.md']) await run({ action: 'write', path });
+  const rename = async (path: string, dest: string) => (await run({ action: 'rename', path, dest })).path;
+  expect(await rename('旧名/', '深/新名/')).toBe(inWorkspace('深/新名'));
+  expect(await rename('深/新名/', '深/')).toBe(inWorkspace('深/新名'));
+  expect(await rename('深/新名', '归档/')).toBe(inWorkspace('归档/新名'));
+  expect(await rename('二.md/', '笔记/')).toBe(inWorkspace('笔记/二.md'));
+  expect(readdirSync(inWorkspace('归档/新名'))).toEqual(['一.md']);
+});
+
 test('a moved file replaces no other, and neither does one that is copied into a folder', async () => {
   for (const path of ['一/图.md', '二/图.md', 'a', 'b']) await run({ action: 'write', path, content: path });
   const taken = { error: expect.stringContaining('目标已存在') };

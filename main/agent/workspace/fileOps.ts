@@ -31,6 +31,7 @@ import {
   realPathOf,
   validateEntryPath,
   validateReadPath,
+  validateRename,
   validateWritePath,
 } from './workspacePaths';
 
@@ -60,6 +61,7 @@ interface Context {
   readable(path?: string): string;
   writable(path?: string): string;
   movable(path?: string): string;
+  renamable(path: string | undefined, dest: string): { source: string; path: string };
   signal: AbortSignal;
 }
 
@@ -199,10 +201,9 @@ const actions = {
     await putFile(path, (beside) => copyFile(source, beside));
     return { success: true, path };
   },
-  async rename(args, { movable }) {
+  async rename(args, { renamable }) {
     if (!args.dest) return { error: '缺少 dest 参数' };
-    const source = movable(args.path);
-    const path = movable(placeIn(args.dest, source));
+    const { source, path } = renamable(args.path, args.dest);
     await expectNoOther(path, source);
     if (namesFolder(args.dest)) await mkdir(dirname(path), { recursive: true });
     await rename(source, path);
@@ -274,6 +275,7 @@ export async function runFileOps(
       readable: (path) => validateReadPath(path, root),
       writable: (path) => validateWritePath(path, root),
       movable: (path) => validateEntryPath(path, root),
+      renamable: (path, dest) => validateRename(path, dest, root),
       signal: signal ? AbortSignal.any([signal, limit]) : limit,
     });
   } catch (error) {

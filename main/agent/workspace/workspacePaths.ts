@@ -1,5 +1,5 @@
 // Where the paths that a model or a script names lead to. Reads may go anywhere, writes stay in the workspace.
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 
 const ignoresCase = process.platform === 'win32' || process.platform === 'darwin';
@@ -47,6 +47,14 @@ export function validateEntryPath(path: string | undefined, root?: string): stri
   const entry = resolve(target); // a slash behind a link would follow it
   refuseOutside(target, join(realPathOf(dirname(entry)), basename(entry)), root);
   return entry;
+}
+
+/** A folder that is written as one on both sides gets the new name, unless something has it. */
+export function validateRename(from: string | undefined, to: string, root?: string): { source: string; path: string } {
+  const source = validateEntryPath(from, root);
+  const isFolder = from && namesFolder(from) && lstatSync(source).isDirectory();
+  const isNewName = isFolder && !existsSync(validateEntryPath(to, root));
+  return { source, path: validateEntryPath(isNewName ? to : placeIn(to, source), root) };
 }
 
 function refuseOutside(target: string, realPath: string, root: string): void {
