@@ -53,7 +53,7 @@ export const coreToolDefs = [
       },
       content: text(
         '写入/追加的内容（write/append 时使用）。只能是纯文本，Word、Excel、PPT、PDF、图片请用 run_command 运行脚本处理；' +
-          '已有的文本文件保持原来的换行符和编码（内容声明为 UTF-8 的除外），要改变它们请写入新文件',
+          '已有的文本文件保持原来的换行符和编码（内容声明为 UTF-8 的除外），要改变它们请写入新文件，再用 copy 覆盖原文件',
       ),
       dest: text(
         '目标路径（copy/rename 时使用）。以 / 结尾表示放入该文件夹，没有则自动创建；path 也以 / 结尾时，没有则改为该名称',

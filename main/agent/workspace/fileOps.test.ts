@@ -183,6 +183,21 @@ test.each([
   expect(readFileSync(inWorkspace(path))).toEqual(isKept ? encodeGb18030(content) : Buffer.from(content));
 });
 
+test.each([
+  { former: encodeGb18030('旧\r\n'), content: '新\n', kept: 'GBK 编码和 CRLF 换行符' },
+  { former: Buffer.from('\ufeff旧\r\n'), content: '新\r\n', kept: '带 BOM 的 UTF-8 编码' },
+  { former: Buffer.from('\ufeff旧\r\n'), content: '\ufeff新\n', kept: 'CRLF 换行符' },
+  { former: encodeGb18030('旧\n'), content: 'new\r\n', kept: undefined },
+])('a write names what it kept, and the way to change it works: $kept', async ({ former, content, kept }) => {
+  const write = (path: string) => run({ action: 'write', path, content });
+  writeFileSync(inWorkspace('a.txt'), former);
+  const { hint } = await write('a.txt');
+  expect(hint).toEqual(kept && expect.stringContaining(`保持了原来的 ${kept}。`));
+  await write('b.txt');
+  await run({ action: 'copy', path: 'b.txt', dest: 'a.txt' });
+  expect(readFileSync(inWorkspace('a.txt'), 'utf8')).toBe(content);
+});
+
 test('no character is lost in GB18030', () => {
   const points = Array.from({ length: 0xff80 }, (_, index) => index + 0x80).filter((point) => point >> 11 !== 0x1b);
   const encoded = encodeGb18030(String.fromCharCode(...points));

@@ -106,8 +106,10 @@ async function readWritable(path: string): Promise<EncodedText> {
 }
 
 async function writeText(path: string, text: string) {
-  const bytes = encodeReplacement(path, await readWritable(path), text);
+  const { bytes, kept } = encodeReplacement(path, await readWritable(path), text);
   await putFile(path, (beside) => writeFile(beside, bytes));
+  const hint = `文件保持了原来的 ${kept}。仅在用户要求时改变：先写入新文件，再用 copy 覆盖原文件`;
+  return { success: true, path, ...(kept && { hint }) };
 }
 
 async function appendText(path: string, text: string) {
@@ -148,9 +150,7 @@ const actions = {
     return { content, truncated: true, size, hint: '只能读取文件的前 4MB，其余部分请用 run_command 读取', path };
   },
   async write(args, { writable }) {
-    const path = writable(args.path);
-    await writeText(path, textToWrite(args));
-    return { success: true, path };
+    return writeText(writable(args.path), textToWrite(args));
   },
   async append(args, { writable }) {
     const path = writable(args.path);
@@ -222,9 +222,7 @@ const actions = {
   },
   async write_json(args, { writable }) {
     if (args.data === undefined) return { error: '缺少 data 参数' };
-    const path = writable(args.path);
-    await writeText(path, textToWrite(args));
-    return { success: true, path };
+    return writeText(writable(args.path), textToWrite(args));
   },
   async find_latest(args, context) {
     const path = context.readable(args.path);

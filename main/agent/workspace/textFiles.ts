@@ -81,12 +81,18 @@ function isReadAsUtf8(path: string, text: string): boolean {
   return declared ? /^(utf[-_]?8|65001)/i.test(declared) : /\.(json|pyw?)$/i.test(path);
 }
 
-/** What a file holds once a model's text has replaced the one there. */
-export function encodeReplacement(path: string, there: EncodedText, text: string): Buffer {
+const ENCODING_NAMES = { 'utf-8': '带 BOM 的 UTF-8 编码', gb18030: 'GBK 编码', 'utf-16le': 'UTF-16 编码' };
+
+/** What a file holds once a model's text has replaced the one there, and what it kept that this text does not have. */
+export function encodeReplacement(path: string, there: EncodedText, text: string) {
   const fitted = fitInto(there, text);
   const encoding = isReadAsUtf8(path, fitted) ? 'utf-8' : there.encoding;
   const mark = encoding === there.encoding ? there.mark : '';
-  return encodeText(mark + fitted, encoding);
+  const bytes = encodeText(mark + fitted, encoding);
+  const kept: string[] = [];
+  if (!text.startsWith(mark) || !bytes.equals(Buffer.from(mark + fitted))) kept.push(ENCODING_NAMES[encoding]);
+  if (!text.endsWith(fitted)) kept.push('CRLF 换行符');
+  return { bytes, kept: kept.join('和 ') };
 }
 
 export function encodeText(text: string, encoding: EncodedText['encoding']): Buffer {
