@@ -6,12 +6,12 @@ import { decodeOutput } from '#main/core/commandOutput';
 import { replaceFileSync } from '#main/core/files';
 import { commandResult, MAX_OUTPUT_BYTES, resolveTimeout, validateCommand } from '../workspace/commandRules';
 import {
-  placeIn,
   realPathOf,
   resolveInWorkspace,
   resolveShellCwd,
   validateEntryPath,
   validateReadPath,
+  validateRename,
   validateWritePath,
 } from '../workspace/workspacePaths';
 
@@ -73,10 +73,9 @@ export function createFileOps(root?: string, written = new Set<string>()) {
       return true;
     },
     rename(from: string, to: string) {
-      const source = movable(from);
-      const target = movable(placeIn(to, source));
-      fs.renameSync(source, target);
-      written.add(target);
+      const { source, path } = validateRename(from, to, root);
+      fs.renameSync(source, path);
+      written.add(path);
       return true;
     },
     copyFile(from: string, to: string) {
