@@ -30,12 +30,12 @@ test('a question streams to its window unless the page wants the whole answer al
   expect(window.pushed).toEqual([]);
 });
 
-test('an answer comes without the thoughts that it begins with', async () => {
-  const contents = ['<think>用户让我</think>\n\n好', '用户让我</think>好', '<think>用户让我', '用 <think>想</think>'];
+test('an answer comes without thoughts, wherever they stand', async () => {
+  const contents = ['<think>用户让我</think>\n\n好', '用户让我</think>好', '<think>用户让我', '好 <think>想</think>的'];
   model.replies = contents.map((content) => ({ content }));
   const answers: string[] = [];
   for (const _ of contents) answers.push(await ask());
-  expect(answers).toEqual(['好', '好', '', '用 <think>想</think>']);
+  expect(answers).toEqual(['好', '好', '', '好 的']);
 });
 
 test('a service that says nothing is given up for good', async () => {
