@@ -45,7 +45,7 @@ function joinToolExchanges(messages: Message[]): Message[] {
   return joined;
 }
 
-/** Every call gets its answer, in the order of the calls. Some services give several of them one id. */
+/** Every call gets its answer, in the order of the calls. In older conversations several of them may share an id. */
 function toolExchange(messages: Message[], index: number): Message[] {
   const call = messages[index] as Message;
   const end = messages.findIndex((later, position) => position > index && later.tool_calls.length > 0);

@@ -437,6 +437,22 @@ test('the next question knows what was done before a stop, and takes nothing tha
   expect(toolResults(1)).toEqual([expect.stringContaining('"success":true'), cutOff, cutOff]);
 });
 
+test.each(['same', ''])('calls that share the id "%s" keep their own results', async (id) => {
+  const calls = [
+    { name: 'run_command', arguments: JSON.stringify(command('1')) },
+    { name: 'nothing', arguments: '{}' }, // ends first
+  ].map((called, index) => ({ index, id, function: called }));
+  model.replies = [
+    (response) =>
+      response.end(`data: ${JSON.stringify({ choices: [{ delta: { tool_calls: calls } }] })}\n\ndata: [DONE]\n\n`),
+    { content: '好' },
+    { content: '好' },
+  ];
+  for (const question of ['查', '再说']) await send(question);
+  const results = [expect.stringContaining('"exit_code":0'), expect.stringContaining('not found')];
+  expect([1, 2].map(toolResults)).toEqual([results, results]);
+});
+
 test('whoever waits for the turns to end is not kept by a message that comes meanwhile', async () => {
   const started = busyTurn();
   const first = send('运行');

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
-import type { ChatAttachment, ChatSendRequest, ChatStreamEvent } from '#common/chat';
+import type { ChatAttachment, ChatSendRequest, ChatStreamEvent, ToolCall } from '#common/chat';
 import { CLOUD_PROVIDER_ID } from '#common/cloud/modelKey';
 import { messageOf } from '#common/errors';
 import type { AskingWindow } from '#common/protocol/operations';
@@ -198,8 +198,9 @@ async function answer(turn: ChatTurn): Promise<string> {
   const tools = buildToolsList(selection, promptSkills);
   for (let round = 1; round <= MAX_TOOL_ROUNDS; round++) {
     const reply = await askModel(turn, round, context, tools);
-    const { content, tool_calls, thoughts } = reply;
-    if (!tool_calls) return closingOf(turn, reply, round > 1);
+    if (!reply.tool_calls) return closingOf(turn, reply, round > 1);
+    const { content, thoughts } = reply;
+    const tool_calls = withOwnIds(reply.tool_calls);
     addMessage({ conversation_id: conversationId, role: 'assistant', content, tool_calls }, thoughts);
     const { results, hasOrderedImage } = await runToolRound(turn, tool_calls);
     context.add({ role: 'assistant', content, tool_calls, thoughts }, ...results);
@@ -212,6 +213,16 @@ async function answer(turn: ChatTurn): Promise<string> {
   console.warn(`[chat] ${MAX_TOOL_ROUNDS} rounds of tool calls are reached`);
   throwIfAborted(signal);
   return closingOf(turn, await askModel(turn, MAX_TOOL_ROUNDS + 1, context, []), true);
+}
+
+/** Some services give all calls of an answer one id, or none, and their results could not be told apart. */
+function withOwnIds(calls: ToolCall[]): ToolCall[] {
+  const ids = new Set<string>();
+  return calls.map((call) => {
+    const id = call.id && !ids.has(call.id) ? call.id : randomUUID();
+    ids.add(id);
+    return { ...call, id };
+  });
 }
 
 /** After work with tools a model may end without a word: the work is done. */

@@ -82,7 +82,7 @@ export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<R
 const toMessage = (call: ToolCall, { text }: Outcome): ToolMessage => ({
   role: 'tool',
   content: text,
-  tool_call_id: call.id || '',
+  tool_call_id: call.id,
 });
 
 /** Stored at once: a turn that is stopped before its other calls have ended has done this one all the same. */
