@@ -3,7 +3,8 @@ import { trackTurnWork } from './runningTurns';
 
 export interface Outcome {
   text: string;
-  hasFailed: boolean;
+  /** It has failed or did not run, and a later `delete` may rely on what it was to do. */
+  isUndone: boolean;
   hasOrderedImage: boolean;
 }
 
@@ -16,11 +17,11 @@ export function createCallQueue(conversationId: string) {
   const planned: Run[] = [];
   const begun: Promise<Outcome>[] = [];
   let last: Promise<unknown> = Promise.resolve();
-  let hasFailed = false;
+  let hasUndone = false;
 
   function runInOrder(run: Run): Promise<Outcome> {
     const outcome = last.then(run).then((outcome) => {
-      hasFailed ||= outcome.hasFailed;
+      hasUndone ||= outcome.isUndone;
       return outcome;
     });
     last = outcome;
@@ -37,8 +38,8 @@ export function createCallQueue(conversationId: string) {
 
   return {
     add: (run: Run, isInOrder: boolean) => planned.push(isInOrder ? () => runInOrder(run) : run),
-    /** Whether one of the calls in order has failed or was refused; those that have not ended don't count yet. */
-    hasFailed: () => hasFailed,
+    /** Whether one of the calls in order has left something undone; those that have not ended don't count yet. */
+    hasUndone: () => hasUndone,
     /** Settles when the calls in order that were added so far have ended. */
     async catchUp() {
       begin();

@@ -179,8 +179,14 @@ test.each(['off', 'destructive'] as const)(
           ['run_command', { command: show }],
           ['file_ops', { action: 'copy', path: '章.md', dest: 'out/章.md' }],
           ['file_ops', { action: 'delete', path: '章.md' }],
-          ['file_ops', { action: 'read', path: '章.md' }],
+          ['run_command', { command: 'cp 章.md out 2>/dev/null' }],
           ['file_ops', { action: 'delete', path: 'out' }],
+          ['file_ops', { action: 'mkdir', path: 'out' }],
+          ['file_ops', { ...add('四'), path: './out/章.md' }],
+          ['file_ops', { ...add('五'), path: 'out/新.md' }],
+          ['file_ops', { ...add('六'), path: 'out/新.md' }],
+          ['file_ops', { action: 'copy', path: 'out/新.md', dest: 'out/章.md' }],
+          ['file_ops', { ...add('七'), path: join(folder, 'out/章.md') }],
         ],
       },
       { content: '好' },
@@ -188,7 +194,8 @@ test.each(['off', 'destructive'] as const)(
     await send('写一章');
     expect(toolResults(1)[4]).toContain('"stdout":"一二三"');
     expect(toolResults(1)[8]).toMatch(/"error":".*没有删除.*再次调用/);
-    expect(readFileSync(join(folder, 'out/章.md'), 'utf8')).toBe('一二三');
+    expect(toolResults(1)[10]).toMatch(/"error":".*还是原有内容.*再次调用/);
+    expect(readFileSync(join(folder, 'out/章.md'), 'utf8')).toBe('五六七');
     expect(existsSync(join(folder, '章.md'))).toBe(false);
     const questions = [
       ['sleep 0.2; echo 旧 > 章.md', undefined],
@@ -198,6 +205,12 @@ test.each(['off', 'destructive'] as const)(
       [show, undefined],
       ['copy', undefined],
       ['delete', undefined],
+      ['cp 章.md out 2>/dev/null', undefined],
+      ['mkdir', undefined],
+      ['append', undefined],
+      ['append', '五'],
+      ['copy', undefined],
+      ['append', '五六'],
     ];
     expect(asked).toEqual(mode === 'off' ? [] : questions);
   },
@@ -229,6 +242,25 @@ test.each([
   await send('整理');
   expect(readdirSync(workspacePath(conversation.id)).sort()).toEqual(['b', 'c']);
   expect(asked).toEqual(['a', 'b', 'a', ...question, 'c']);
+});
+
+test('a delete follows whatever leaves nothing undone: looks, and deletes that fail or are refused', async () => {
+  useBot({ tool_approval: 'destructive' });
+  window.onPush('chat:toolApproval', ({ request_id, args }) =>
+    setImmediate(respondToolApproval, request_id, args.path !== 'mine' && args.command !== 'ls'),
+  );
+  const folder = workspacePath(conversation.id);
+  mkdirSync(folder, { recursive: true });
+  for (const name of ['mine', 'old']) writeFileSync(join(folder, name), '');
+  const file = (action: string, path: string): [string, unknown] => ['file_ops', { action, path }];
+  const looks = ['grep "a;b" old', 'ls'].map((command): [string, unknown] => ['run_command', { command }]);
+  model.replies = [
+    { calls: [...looks, file('read', 'none'), ...['none', 'mine', 'old'].map((path) => file('delete', path))] },
+    { content: '好' },
+  ];
+  await send('整理');
+  expect(toolResults(1).map((result) => /"error"|"ok":false/.test(result))).toEqual([...Array(5).fill(true), false]);
+  expect(readdirSync(folder)).toEqual(['mine']);
 });
 
 test('a tool with a Chinese name is called by another, which the user never sees', async () => {

@@ -10,17 +10,20 @@ import { completeImageOrder } from '../tools/imageGenTool';
 import { MAX_TOOL_RESULT_CHARS, startOf } from '../tools/longTexts';
 import { AnswerWithFiles } from '../tools/serverAnswers';
 import { buildToolSummary, executeToolCall, ownNameOf, parseArguments } from '../tools/tools';
+import { onlyLooks } from '../workspace/commandRules';
 import type { FileOpsArgs } from '../workspace/fileOps';
 import { previewFileWrite } from '../workspace/filePreview';
 import { ONLY_TEXT } from '../workspace/textFiles';
 import { type CallQueue, createCallQueue, type Outcome, type Run } from './callQueue';
 import type { ChatTurn } from './chatTurn';
+import { createLeftFiles, type LeftFiles } from './leftFiles';
 
 type Args = Record<string, unknown>;
 
 /** A turn that runs the calls of one answer */
 interface Round extends ChatTurn {
   queue: CallQueue;
+  leftFiles: LeftFiles;
 }
 
 interface ToolMessage {
@@ -56,11 +59,16 @@ const KEPT_BACK: Refusal = {
     '这条回复中前面的 file_ops 或 run_command 失败或没有运行，为避免丢失文件，没有删除。' +
     '请先查看它们的结果；仍需删除时，再次调用 delete',
 };
+const NOT_EMPTIED: Refusal = {
+  summary: '[原有内容未删除，未追加]',
+  error:
+    '这条回复中前面的 delete 没有执行，文件里还是原有内容，所以没有追加。请先查看文件：需要新内容时用 write 替换，' +
+    '确实要接在原有内容后面时，再次调用 append',
+};
 
 const nameOf = (call: ToolCall) => call.function?.name || 'unknown';
 
 const isFileOps = (call: ToolCall) => nameOf(call) === 'file_ops';
-const isDelete = (call: ToolCall, args: Args) => isFileOps(call) && args.action === 'delete';
 /** These build on each other's files. */
 const runsInOrder = (call: ToolCall) => isFileOps(call) || nameOf(call) === 'run_command';
 
@@ -68,7 +76,7 @@ export async function runToolRound(turn: ChatTurn, calls: ToolCall[]): Promise<R
   const { signal, push, selection, conversationId } = turn;
   push({ type: 'tool_start', tools: calls.map((call) => ownNameOf(call, selection)) });
   const queue = createCallQueue(conversationId);
-  const round = { ...turn, queue };
+  const round = { ...turn, queue, leftFiles: createLeftFiles(turn.workspace) };
   for (const call of calls) queue.add(withStoredResult(round, call, await planCall(round, call)), runsInOrder(call));
   // An abort ends the turn at once; tools that are still busy end by themselves, and their results are dropped.
   const outcomes = await unlessAborted(queue.finish(), signal);
@@ -109,6 +117,15 @@ function completeArguments(turn: ChatTurn, call: ToolCall): Args | undefined {
   return completeImageOrder(args, turn.conversation, () => turn.referenceImages(args));
 }
 
+/** What the calls before this one have left undone forbids it, whether the user is asked or not. */
+async function findObstacle({ queue, leftFiles }: Round, call: ToolCall, args: Args): Promise<Refusal | undefined> {
+  if (!isFileOps(call)) return undefined;
+  if (args.action === 'append' && (await leftFiles.has(args.path))) return NOT_EMPTIED;
+  if (args.action !== 'delete' || !queue.hasUndone()) return undefined;
+  await leftFiles.add(args.path);
+  return KEPT_BACK;
+}
+
 /** What these questions show, and whether they still make sense, depends on the calls before them. */
 const ASKED_IN_TURN = ['write', 'append', 'write_json', 'delete'];
 
@@ -117,7 +134,8 @@ async function findRefusal(round: Round, call: ToolCall, args: Args): Promise<Re
   const { bot, conversationId, workspace, selection, signal, queue } = round;
   if (!needsApproval(bot.tool_approval, nameOf(call), args)) return undefined;
   if (isFileOps(call) && ASKED_IN_TURN.includes(String(args.action))) await unlessAborted(queue.catchUp(), signal);
-  if (isDelete(call, args) && queue.hasFailed()) return KEPT_BACK;
+  const obstacle = await findObstacle(round, call, args);
+  if (obstacle) return obstacle;
   const preview = isFileOps(call) ? await previewFileWrite(args as FileOpsArgs, workspace) : undefined;
   if (preview?.isBinary) return NO_TEXT_FILE;
   const tool = ownNameOf(call, selection);
@@ -126,15 +144,25 @@ async function findRefusal(round: Round, call: ToolCall, args: Args): Promise<Re
 }
 
 /** The user hears of it at once. */
-function refuse({ push, selection }: Round, call: ToolCall, { summary, error }: Refusal): Run {
-  push({ type: 'tool_result', tool: ownNameOf(call, selection), summary });
+function refuse(round: Round, call: ToolCall, { summary, error }: Refusal): Run {
+  round.push({ type: 'tool_result', tool: ownNameOf(call, round.selection), summary });
   const text = JSON.stringify({ error, tool: nameOf(call) });
-  return async () => ({ text, hasFailed: true, hasOrderedImage: false });
+  return async () => ({ text, isUndone: leavesUndone(round, call), hasOrderedImage: false });
+}
+
+/** All others change files, or were meant to: models also ask for actions that are none, such as "move". */
+const LEAVE_NOTHING_UNDONE = ['read', 'list', 'exists', 'stat', 'glob', 'read_json', 'find_latest', 'tree', 'delete'];
+
+/** Of a call that has failed or does not run. An exit code alone tells nothing: a copy may fail in silence too. */
+function leavesUndone({ selection }: Round, call: ToolCall): boolean {
+  const { action, command } = parseArguments(call, selection) ?? {};
+  return isFileOps(call) ? !LEAVE_NOTHING_UNDONE.includes(String(action)) : !onlyLooks(String(command));
 }
 
 async function runCall(round: Round, call: ToolCall, args: Args): Promise<Outcome> {
   throwIfAborted(round.signal);
-  if (isDelete(call, args) && round.queue.hasFailed()) return refuse(round, call, KEPT_BACK)();
+  const obstacle = await findObstacle(round, call, args);
+  if (obstacle) return refuse(round, call, obstacle)();
   const name = nameOf(call);
   const result = await executeToolCall(call, args, round);
   const text = limitToolResult(toText(result), result);
@@ -142,10 +170,12 @@ async function runCall(round: Round, call: ToolCall, args: Args): Promise<Outcom
     const summary = buildToolSummary(name, result, text);
     round.push({ type: 'tool_result', tool: ownNameOf(call, round.selection), summary });
   }
-  const { error, ok, status } = membersOf(result);
+  const { error, ok, status, success, path } = membersOf(result);
+  const isReplaced = isFileOps(call) && success && args.action !== 'mkdir'; // which leaves a folder as it is
+  if (isReplaced) await round.leftFiles.remove(path);
   return {
     text,
-    hasFailed: error !== undefined || ok === false,
+    isUndone: (error !== undefined || ok === false) && leavesUndone(round, call),
     hasOrderedImage: name === 'image_gen' && status === 'pending',
   };
 }

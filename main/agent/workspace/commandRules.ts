@@ -19,6 +19,15 @@ export function validateCommand(command: string): void {
     throw new Error(`Blocked dangerous command: ${command}`);
 }
 
+/** Text in which the shell sees no signs of its own, as far as it is written on one line */
+const QUOTED = process.platform === 'win32' ? /"[^"]*"/g : /"(\\.|[^"\\])*"|'[^']*'|\\./g;
+
+/** Whether a command can do nothing but look at files: with no second one beside or inside it, and no file behind it. */
+export function onlyLooks(command: string): boolean {
+  const isLook = /^\s*(ls|dir|cat|type|grep|rg|findstr)(\s|$)/i.test(command);
+  return isLook && !/`|[$<]\(/.test(command) && !/[;&|>\n]/.test(command.trim().replace(QUOTED, ''));
+}
+
 /** A time limit counts when it is a finite number above zero. */
 export function resolveTimeout(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import { expect, test } from 'vitest';
-import { validateCommand } from './commandRules';
+import { onlyLooks, validateCommand } from './commandRules';
 import { runCommand } from './commands';
 
 test('dangerous commands are refused, their harmless neighbours are not', async () => {
@@ -13,6 +13,13 @@ test('dangerous commands are refused, their harmless neighbours are not', async 
     stderr: 'Blocked dangerous command: shutdown',
     ok: false,
   });
+});
+
+test('a command only looks where nothing else runs beside it, and no file is behind it', () => {
+  const looks = ['ls', ' DIR /b C:\\x\n', 'cat a b', 'type a', "grep -E 'a|b' x", 'rg "a\\";b" x', 'findstr "a & b" x'];
+  const others = ['cp a b', 'lsof', 'cat a > b', 'grep a x | sh', 'ls && cp a b', 'ls &', 'ls; cp a b', 'ls\ncp a b'];
+  others.push('ls "$(cp a b)"', 'ls `cp a b`', 'rg \\" x; cp a b; \\"', "grep don't x; cp a b");
+  expect([...looks, ...others].filter(onlyLooks)).toEqual(looks);
 });
 
 test('a model gets the beginning of the output and the reason of a failure', async () => {
