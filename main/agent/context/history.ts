@@ -11,8 +11,8 @@ export const RECENT_MESSAGES = 12;
 
 /** A message of a prompt, with what no model gets to know of it */
 export type ContextMessage = ModelMessage & {
-  /** Said before the present question, and whether to one that got its whole answer */
-  past?: 'answered' | 'unanswered';
+  /** Belongs to an earlier question, one with or without a whole answer, or notes what was done for one */
+  past?: 'answered' | 'unanswered' | 'noted';
 };
 
 /** For a call that was busy, or still waiting, when its turn was cut off */

@@ -60,14 +60,13 @@ function beginningOfCall({ function: { name, arguments: written } }: ToolCall, c
 const beginningOf = (text: string, characters: number) =>
   startOf(text, characters).replace(/\s+/g, ' ') + (text.length > characters ? '…' : '');
 
-/**
- * After a refusal of what was said: leaves out the questions without a whole answer, or else all that was said before the
- * present one.
- */
+/** What goes after each refusal of what was said. The notes quote calls, and these may hold what is refused. */
+const FORGOTTEN_IN_TURN = ['unanswered', 'noted', 'answered'] as const;
+
 export function forgetPast(messages: ContextMessage[]): ContextMessage[] {
-  const isUnanswered = ({ past }: ContextMessage) => past === 'unanswered';
-  const isForgotten = messages.some(isUnanswered) ? isUnanswered : ({ past }: ContextMessage) => past !== undefined;
-  return messages.flatMap((message) => (isForgotten(message) ? noteCalls(message) : message));
+  const forgotten = FORGOTTEN_IN_TURN.find((past) => messages.some((message) => message.past === past));
+  if (!forgotten) return messages;
+  return messages.flatMap((message) => (message.past === forgotten ? noteCalls(message) : message));
 }
 
 /**
@@ -77,5 +76,5 @@ export function forgetPast(messages: ContextMessage[]): ContextMessage[] {
 export function noteCalls(message: ContextMessage): ContextMessage[] {
   if (message.past !== 'unanswered') return [];
   const lines = callsOf(message).map((call) => `（此前调用过：${beginningOfCall(call)}，结果从略）`);
-  return lines.length ? [{ role: 'user', content: lines.join('\n'), past: 'answered' }] : [];
+  return lines.length ? [{ role: 'user', content: lines.join('\n'), past: 'noted' }] : [];
 }

@@ -614,9 +614,14 @@ test('a text that is refused ends its own turn, and none after it', async () => 
   ]);
   expect(stored().at(-1)).toEqual(refused);
 
+  const note = expect.stringMatching(/^（此前调用过：file_ops {"action":"exists".*结果从略）\n\n继续$/);
+  expect((await ask('继续', { content: '好' })).slice(1)).toEqual([
+    [...before, note],
+    [...before, '继续'],
+  ]);
   upsertSummary(conversation.id, '说过违禁的事', 5);
-  const withCalls = expect.stringMatching(/^（此前调用过：file_ops {"action":"exists".*结果从略）\n\n继续$/);
-  expect((await ask('继续', { content: '好' })).slice(1)).toEqual([[...before, withCalls], ['继续']]);
+  const noted = [...before, note, '好', '谢谢'];
+  expect((await ask('谢谢', { content: '好' })).slice(1)).toEqual([noted, [...before, '继续', '好', '谢谢'], ['谢谢']]);
   expect(JSON.stringify(model.requests)).not.toContain('answered'); // what only we know of the messages
   expect(stored().at(-1)).toBe('assistant: 好');
 
