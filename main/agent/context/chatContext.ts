@@ -5,7 +5,7 @@
 import type { ModelMessage } from '#common/chat';
 import type { Message } from '#common/records/conversation';
 import { getSpokenMessages } from '#main/records/messages';
-import type { Question } from './contextSize';
+import type { ShortenablePrompt } from './contextSize';
 import { excerptDocument } from './documentExcerpts';
 import { type ContextMessage, toModelMessage, unansweredIn } from './history';
 import { KNOWLEDGE_ONLY, retrieveKnowledge } from './knowledgeContext';
@@ -20,7 +20,7 @@ interface ContextSubject extends PromptSubject {
   signal: AbortSignal;
 }
 
-export interface ChatContext extends Question {
+export interface ChatContext extends ShortenablePrompt {
   /** What the turn has done goes along from now on. */
   add(...work: ModelMessage[]): void;
 }

@@ -11,7 +11,7 @@ interface Service {
   modelId: string;
 }
 
-export interface Question {
+export interface ShortenablePrompt {
   /** Its messages for a number of tokens */
   within(budget: number): ModelMessage[];
   /** Leaves out some of what it can do without. False when nothing of that is left. */
@@ -43,12 +43,12 @@ function fittingShare(refusal: string): number {
  */
 export async function askWithinContext<Answer>(
   { tools, ...service }: Service & { tools?: ToolDefinition[] },
-  question: Question,
+  prompt: ShortenablePrompt,
   ask: (messages: ModelMessage[]) => Promise<Answer>,
 ): Promise<Answer> {
   const toolTokens = tools?.length ? estimateTokens(JSON.stringify(tools)) : 0;
   let context = known.get(keyOf(service)) ?? Number.POSITIVE_INFINITY;
-  const fitting = () => question.within(promptShareOf(context) - toolTokens);
+  const fitting = () => prompt.within(promptShareOf(context) - toolTokens);
   let messages = fitting();
   let isFound = false;
   for (;;) {
@@ -64,7 +64,7 @@ export async function askWithinContext<Answer>(
         isFound = true;
         messages = fitting();
       } else if (isRefusedText(error)) {
-        while (!isShorter() && question.forget()) messages = fitting(); // it may have had no room for what is forgotten
+        while (!isShorter() && prompt.forget()) messages = fitting(); // it may have had no room for what is forgotten
       }
       if (!isShorter()) throw error;
     }

@@ -11,7 +11,8 @@ const DANGEROUS_PATTERNS = [
   /net\s+(user|stop)/i,
 ];
 
-export const DEFAULT_TIMEOUT_MS = 180_000;
+/** Holds where none is asked for, and is the longest that a command of an agent gets. */
+export const TIME_LIMIT_MS = 180_000;
 export const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 
 export function validateCommand(command: string): void {
@@ -32,7 +33,7 @@ export function onlyLooks(command: string): boolean {
 export function resolveTimeout(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0
     ? Math.max(1, Math.floor(value))
-    : DEFAULT_TIMEOUT_MS;
+    : TIME_LIMIT_MS;
 }
 
 export interface CommandResult {

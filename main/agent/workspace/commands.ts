@@ -2,13 +2,7 @@ import { stat } from 'node:fs/promises';
 import { messageOf } from '#common/errors';
 import { clamp } from '#common/numbers';
 import { runCommandLine } from '#main/core/processes';
-import {
-  type CommandResult,
-  commandResult,
-  DEFAULT_TIMEOUT_MS,
-  MAX_OUTPUT_BYTES,
-  validateCommand,
-} from './commandRules';
+import { type CommandResult, commandResult, MAX_OUTPUT_BYTES, TIME_LIMIT_MS, validateCommand } from './commandRules';
 import { resolveShellCwd } from './workspacePaths';
 
 interface RunCommandArgs {
@@ -21,8 +15,8 @@ interface RunCommandArgs {
 export async function runCommand(args: RunCommandArgs, root?: string, signal?: AbortSignal): Promise<CommandResult> {
   const command = typeof args.command === 'string' ? args.command : '';
   const cwd = resolveShellCwd(typeof args.cwd === 'string' ? args.cwd : undefined, root);
-  const timeout = Math.floor(Number(args.timeout) || DEFAULT_TIMEOUT_MS);
-  const timeoutMs = clamp(timeout, 1, DEFAULT_TIMEOUT_MS);
+  const timeout = Math.floor(Number(args.timeout) || TIME_LIMIT_MS);
+  const timeoutMs = clamp(timeout, 1, TIME_LIMIT_MS);
   try {
     if (!command.trim()) throw new Error('缺少 command 参数');
     validateCommand(command);
