@@ -45,6 +45,8 @@ type Send = (texts: string[]) => Promise<Embedding[]>;
 interface Sizes {
   texts: number;
   characters: number;
+  /** The most texts that it has finished in time since it last failed to */
+  inTime: number;
 }
 
 interface Call {
@@ -60,7 +62,8 @@ const known = new Map<string, Sizes>();
 
 /** One outcome for each text. A text that has to go in pieces gets the average of their vectors. */
 export function embedFitting(texts: string[], service: string, send: Send): Promise<Outcome[]> {
-  const sizes = known.get(service) ?? { texts: Number.POSITIVE_INFINITY, characters: LONGEST_TEXT };
+  const unlimited = Number.POSITIVE_INFINITY;
+  const sizes = known.get(service) ?? { texts: unlimited, characters: LONGEST_TEXT, inTime: unlimited };
   known.set(service, sizes);
   return embedSized(
     texts.map((text) => text.slice(0, LONGEST_TEXT)),
@@ -80,19 +83,22 @@ async function embedSized(texts: string[], call: Call): Promise<Outcome[]> {
 }
 
 async function sendOrHalve(texts: string[], call: Call): Promise<Outcome[]> {
+  const { sizes } = call;
   try {
     const embeddings = await call.send(texts.map((text) => text.toWellFormed())); // services refuse half a character
     call.isServing = true;
+    sizes.inTime = Math.max(sizes.inTime, texts.length);
     return embeddings;
   } catch (error) {
     const isList = texts.length > 1;
-    const complaint = complaintOf(error, isList);
+    const complaint = complaintOf(error, texts.length, sizes);
     const isCertain = call.isServing || complaint?.isCertain;
     call.isServing = false;
     if (!complaint || !(isCertain || (await takesAnything(call)))) {
       call.failure = error as Error;
       return texts.map(() => error as Error);
     }
+    if (isTimeLimit(error)) sizes.inTime = 0;
     const [text = ''] = texts;
     if (isList) return halveList(texts, call, complaint.isAboutSize);
     if (complaint.isAboutSize && text.length > SHORTEST_PIECE) return [await halveText(text, call)];
@@ -101,9 +107,11 @@ async function sendOrHalve(texts: string[], call: Call): Promise<Outcome[]> {
 }
 
 /** What a failure says of the texts that were sent; nothing where it is about something else. */
-function complaintOf(error: unknown, isList: boolean): { isAboutSize: boolean; isCertain: boolean } | undefined {
-  // A slow service may finish a part in time, and one that hangs no text at all.
-  if (isTimeLimit(error)) return isList ? { isAboutSize: true, isCertain: false } : undefined;
+function complaintOf(error: unknown, count: number, { inTime }: Sizes) {
+  const isList = count > 1;
+  // A slow service may finish a part in time, and one that hangs no text at all. Any is late now and then: the number is
+  // too large only where no request of that size has passed since the last time.
+  if (isTimeLimit(error)) return isList ? { isAboutSize: count > inTime, isCertain: false } : undefined;
   if (!(error instanceof EmbeddingRefusal)) return undefined;
   const { status, message } = error;
   const isAboutSize = status === 413 || SPEAKS_OF_SIZE.test(message);
