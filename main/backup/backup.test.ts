@@ -117,8 +117,8 @@ test('between hashing and packing a small file may be written anew; a large one 
   expect(readFiles(dataDir)['notes.md']).toBe('second');
 });
 
-test('files that go before they are hashed or packed are left out, of the manifest too', async () => {
-  const { backup, window, dataDir, events } = await startInstallation();
+test('files that go before they are hashed or packed are left out, of the manifest too, and leave nothing', async () => {
+  const { backup, window, dataDir, backupDir, events } = await startInstallation();
   const going = { hashFiles: ['c'], writeZip: ['a-large', 'a-small'] };
   writeFiles(dataDir, { 'a-large': randomBytes(2_000_000), 'a-small': 'a', b: 'b', c: 'c' });
   disk.before = (step) => {
@@ -130,6 +130,8 @@ test('files that go before they are hashed or packed are left out, of the manife
     'data/b',
     'data/trellisk.db',
   ]);
+  const archive = readFileSync(join(backupDir, fileName), 'latin1');
+  expect(archive.match(/manifest\.json|a-large/g)).toEqual(Array(2).fill('manifest.json')); // its header, and the directory
   disk.before = () => {};
   expect(await backup.restore(window, fileName)).toMatchObject({ success: true });
   expect(readFiles(dataDir)).toEqual({ b: 'b' });

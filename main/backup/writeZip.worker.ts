@@ -1,6 +1,6 @@
 // Writes an archive of files that are hashed already.
 import { createHash } from 'node:crypto';
-import { closeSync, fdatasyncSync, openSync, readFileSync, statSync } from 'node:fs';
+import { closeSync, fdatasyncSync, ftruncateSync, openSync, readFileSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
 import { promisify } from 'node:util';
 import { deserialize } from 'node:v8';
@@ -23,25 +23,23 @@ const zip = createZip(steadyWriter(output));
 async function writeArchive(): Promise<void> {
   const files: HashedFile[] = []; // with a gap for each that has gone
   for (const file of hashed.flatMap((list): HashedFile[] => deserialize(list))) files[file.place] = file;
-  const expected = files.filter(Boolean);
   const packed: HashedFile[] = [];
-
-  addManifest(expected);
   for (const file of files) {
     countFile();
     const added = file && (await addFile(file).catch(leaveOutGone(file)));
     if (added) packed.push(added);
   }
-  if (expected.some((file, index) => file !== packed[index])) addManifest(packed);
-  zip.end();
+  addManifest(packed);
+  ftruncateSync(output, zip.end());
   fdatasyncSync(output);
   closeSync(output);
 }
 
+/** Written last, since files may go or change until then, and listed first. */
 function addManifest(files: HashedFile[]): void {
   const text = Buffer.from(JSON.stringify({ ...head, ...contentsOf(files) }, null, 2));
   const facts = { name: MANIFEST_NAME, size: text.length, crc32: crc32(text), modified: new Date(head.createdAt) };
-  zip.add({ ...facts, isDeflated: true, isExecutable: false }, deflateWhole(text));
+  zip.add({ ...facts, isDeflated: true, isExecutable: false }, deflateWhole(text), 0);
 }
 
 /** Answers the file as it was packed. */

@@ -8,6 +8,15 @@ import { entriesOf } from './restore/zipEntries';
 import { newFolder } from './testing';
 import { createZip, type EntryFacts } from './zipFile';
 
+const factsOf = (name: string, content: string, year = 2026): EntryFacts => ({
+  name,
+  size: Buffer.byteLength(content),
+  crc32: crc32(content),
+  isDeflated: true,
+  modified: new Date(year, 1, 3),
+  isExecutable: false,
+});
+
 const READ_BY_PYTHON = `
 import json, sys, zipfile
 archive = zipfile.ZipFile(sys.argv[1])
@@ -26,14 +35,6 @@ test.skipIf(!hasPython && !process.env.CI)(
     const gigabyte = Buffer.alloc(1 << 30); // left out of the file, which has a hole there
     const zip = createZip((bytes, position) => {
       if (bytes !== gigabyte) writeSync(file, bytes, 0, bytes.length, position);
-    });
-    const factsOf = (name: string, content: string, year = 2026): EntryFacts => ({
-      name,
-      size: Buffer.byteLength(content),
-      crc32: crc32(content),
-      isDeflated: true,
-      modified: new Date(year, 1, 3),
-      isExecutable: false,
     });
 
     await zip.addLong(
@@ -58,3 +59,19 @@ test.skipIf(!hasPython && !process.env.CI)(
     expect(last).toBe('2050 末');
   },
 );
+
+test('of an entry whose content breaks off nothing stays, wherever it stands', async () => {
+  async function archiveOf(names: string[]) {
+    const bytes = Buffer.alloc(10_000);
+    const zip = createZip((piece, position) => void bytes.set(piece, position));
+    for (const name of names) {
+      async function* content() {
+        yield Buffer.from(name);
+        if (name === 'gone') throw new Error(name);
+      }
+      await zip.addLong(factsOf(name, name), content()).catch(() => {});
+    }
+    return bytes.subarray(0, zip.end());
+  }
+  expect(await archiveOf(['gone', 'a', 'gone', 'gone', 'b', 'gone'])).toEqual(await archiveOf(['a', 'b']));
+});

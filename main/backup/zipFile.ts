@@ -77,7 +77,7 @@ function endOf(entries: number, start: number, size: number): Buffer {
 }
 
 export function createZip(write: WriteAt) {
-  const directory = new Map<string, Buffer>();
+  const directory: Buffer[] = [];
   let length = 0;
 
   function append(bytes: Uint8Array) {
@@ -86,26 +86,32 @@ export function createZip(write: WriteAt) {
   }
 
   return {
-    /** An entry takes the place of an earlier one of its name. */
-    add(facts: EntryFacts, content: Buffer): void {
+    /** `place` is the one in the directory, which need not be that in the file. */
+    add(facts: EntryFacts, content: Buffer, place = directory.length): void {
       const entry = { ...facts, start: length, packedSize: content.length };
       append(Buffer.concat([headerOf(entry, false), content]));
-      directory.set(entry.name, headerOf(entry, true));
+      directory.splice(place, 0, headerOf(entry, true));
     },
-    /** What a failed one leaves in the file is passed over by every reader, since the directory does not name it. */
+    /** Takes its place only when its content is complete. After a failure the next entry comes there. */
     async addLong(facts: EntryFacts, content: Bytes): Promise<void> {
-      const entry = { ...facts, start: length, packedSize: facts.size };
-      append(headerOf(entry, false));
-      const contentStart = length;
-      for await (const bytes of content) append(bytes);
-      entry.packedSize = length - contentStart;
-      if (entry.packedSize !== facts.size) write(headerOf(entry, false), entry.start);
-      directory.set(entry.name, headerOf(entry, true));
+      const entry = { ...facts, start: length, packedSize: 0 };
+      const contentStart = length + headerOf(entry, false).length;
+      let end = contentStart;
+      for await (const bytes of content) {
+        write(bytes, end);
+        end += bytes.length;
+      }
+      entry.packedSize = end - contentStart;
+      write(headerOf(entry, false), entry.start);
+      length = end;
+      directory.push(headerOf(entry, true));
     },
-    end(): void {
+    /** Answers the archive's length. What a failed entry has left may reach beyond. */
+    end(): number {
       const start = length;
-      append(Buffer.concat([...directory.values()]));
-      append(endOf(directory.size, start, length - start));
+      append(Buffer.concat(directory));
+      append(endOf(directory.length, start, length - start));
+      return length;
     },
   };
 }
