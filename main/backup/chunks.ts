@@ -1,8 +1,6 @@
 // Files of any size pass through in pieces: large enough to be fast, small enough to hold up nobody.
-import { closeSync, fdatasyncSync, openSync, readSync, writeSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { pipeline, Readable, type Transform } from 'node:stream';
-import { failWhenEnded } from './threads';
 
 export const CHUNK_SIZE = 1 << 18;
 /** Up to here a file is read and deflated in one piece. */
@@ -31,43 +29,5 @@ export async function* readChunks(path: string, length: number, start = 0): Asyn
     }
   } finally {
     await file.close();
-  }
-}
-
-/** A disk that saves something for the store first writes what waits already. So much holds nobody up. */
-const WAITING_FOR_DISK = 1 << 24;
-
-export type WriteAt = (bytes: Uint8Array, position: number) => void;
-
-/** Writes to an open file in a thread of its own. */
-export function steadyWriter(file: number): WriteAt {
-  let waiting = 0;
-  return (bytes, position) => {
-    failWhenEnded();
-    for (let done = 0; done < bytes.length; ) {
-      done += writeSync(file, bytes, done, bytes.length - done, position + done);
-    }
-    waiting += bytes.length;
-    if (waiting < WAITING_FOR_DISK) return;
-    fdatasyncSync(file);
-    waiting = 0;
-  };
-}
-
-const piece = Buffer.allocUnsafeSlow(CHUNK_SIZE);
-
-/** Like `readChunks`, in a thread of its own. Each piece lies in the place of the one before. */
-export function* readChunksSync(path: string, length: number): Generator<Buffer> {
-  const file = openSync(path, 'r');
-  try {
-    for (let done = 0; done < length; ) {
-      failWhenEnded();
-      const bytesRead = readSync(file, piece, 0, Math.min(CHUNK_SIZE, length - done), done);
-      if (!bytesRead) return;
-      done += bytesRead;
-      yield piece.subarray(0, bytesRead);
-    }
-  } finally {
-    closeSync(file);
   }
 }

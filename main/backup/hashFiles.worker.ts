@@ -6,9 +6,9 @@ import { serialize } from 'node:v8';
 import { parentPort, workerData } from 'node:worker_threads';
 import { crc32 } from 'node:zlib';
 import { DATABASE_FILE } from '#main/core/installation/dataDir';
-import { readChunksSync } from './chunks';
 import { type CollectedFile, leaveOutGone } from './collect';
-import { countFile, share, takeTurns } from './threads';
+import { countFile, readChunksSync, takeTurns } from './insideThread';
+import { share } from './threads';
 import type { HashedFile, HashOrder } from './writeZip';
 
 function hashFile(file: CollectedFile, place: number): HashedFile {

@@ -2,7 +2,7 @@
 // those that wait in line for the process's four threads for files, and leave these to everybody else.
 import { once } from 'node:events';
 import { availableParallelism } from 'node:os';
-import { workerData as given, Worker } from 'node:worker_threads';
+import { Worker } from 'node:worker_threads';
 import { workerFile } from '#main/core/installation/application';
 
 /** A processor stays free for the windows. */
@@ -11,7 +11,8 @@ const LOOK_INTERVAL_MS = 50;
 const TOLD_AT_ONCE = 100;
 /** Hardly anything outlives its file, and left to itself each thread would let much of it gather. */
 const ROOM_FOR_GARBAGE_MB = 4;
-const [TAKEN, BEGUN, ENDED] = [0, 1, 2];
+/** The places of the counters through which the threads and whoever started them hear of each other */
+export const [TAKEN, BEGUN, ENDED] = [0, 1, 2];
 
 interface Work {
   /** Each thread finds it in its `workerData`. */
@@ -63,26 +64,6 @@ export async function inThreads<Answer>(name: string, work: Work): Promise<Answe
     await Promise.all(exits);
     signal.throwIfAborted(); // a cancel counts, however the threads have ended
   }
-}
-
-/** For such a thread: its share of the numbers below this one. Whoever is free takes the next. */
-export function* takeTurns(length: number): Generator<number> {
-  for (;;) {
-    const index = Atomics.add(given.counters, TAKEN, 1);
-    if (index >= length) return;
-    yield index;
-  }
-}
-
-/** For such a thread, at the beginning of each file. */
-export function countFile(): void {
-  failWhenEnded();
-  Atomics.add(given.counters, BEGUN, 1);
-}
-
-/** For such a thread, with each piece of a large file. */
-export function failWhenEnded(): void {
-  if (Atomics.load(given.counters, ENDED)) throw new Error('Nobody waits for this thread any more');
 }
 
 /** The same bytes for every thread, without a copy to each: that of a long list would hold up whoever sends it. */

@@ -6,10 +6,10 @@ import { promisify } from 'node:util';
 import { deserialize } from 'node:v8';
 import { workerData } from 'node:worker_threads';
 import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
-import { CHUNK_SIZE, readChunksSync, SMALL_FILE, steadyWriter } from './chunks';
+import { CHUNK_SIZE, SMALL_FILE } from './chunks';
 import { leaveOutGone } from './collect';
 import { contentsOf, DATA_PREFIX, MANIFEST_NAME, STORED_TYPES } from './format';
-import { countFile } from './threads';
+import { countFile, readChunksSync, steadyWriter } from './insideThread';
 import type { HashedFile, ZipOrder } from './writeZip';
 import { createZip } from './zipFile';
 

@@ -1,5 +1,6 @@
 // Writes the frame of a ZIP file around contents that are ready: nothing here reads, sums or deflates.
-import type { Bytes, WriteAt } from './chunks';
+import type { Bytes } from './chunks';
+import type { WriteAt } from './insideThread';
 
 /** What the headers tell of an entry */
 export interface EntryFacts {

@@ -4,8 +4,8 @@ import { closeSync, futimesSync, mkdirSync, openSync, readSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { deserialize } from 'node:v8';
 import { workerData } from 'node:worker_threads';
-import { CHUNK_SIZE, steadyWriter } from '../chunks';
-import { countFile, takeTurns } from '../threads';
+import { CHUNK_SIZE } from '../chunks';
+import { countFile, steadyWriter, takeTurns } from '../insideThread';
 import type { ExtractOrder, FileToExtract } from './readZip';
 import { contentOf } from './zipEntries';
 
