@@ -75,7 +75,10 @@ export function removeVectors(documentId: string): void {
   forgetVectors([documentId]);
 }
 
-/** Row ids are given out again, so those that one removal has found must not be freed by another. */
+/**
+ * A removal ends by taking every chunk that its documents have. A run waits for its own before it stores new chunks, and
+ * so no earlier one is left that would take these.
+ */
 const inLine = oneAtATime();
 
 /** Removes the chunks of documents that are not "ready", a piece at a time while others are served. */
@@ -136,10 +139,13 @@ function readTextRows(listed: string, before: number) {
     .all(before, before + READ_AT_ONCE, listed);
 }
 
-/** A backup may be restored between two steps of a removal, and what is "ready" in it must stay whole. */
+/** A move of the data may bring another store between two steps, and what is "ready" in it must stay whole. */
 const NOT_READY = "NOT EXISTS (SELECT 1 FROM knowledge_bases d WHERE d.id = knowledge_base_id AND status = 'ready')";
 
-/** Both rows of a chunk go together, so that a crash leaves no text without its chunk. */
+/**
+ * Both rows of a chunk go together, so that a crash leaves no text without its chunk. A row id may have passed to another
+ * text since it was found, which only the chunk's id tells.
+ */
 function removeRows(rows: TextRow[]) {
   const database = getDatabase();
   const removeText = database.prepare(
