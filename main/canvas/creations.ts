@@ -2,23 +2,24 @@
 // folder, among others that go with card or project.
 import { rmdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { contentOf } from '#common/canvasFileNames';
 import { getDataDir } from '#main/core/installation/dataDir';
 import { getDatabase } from '#main/core/store/database';
 import { getAbsolutePath } from '#main/files/paths';
 import { removeSavedFile } from '#main/files/removal';
-import { selectExistingIds } from '#main/image/generations';
-import { listCanvasFileNames } from '#main/video/records';
 import { getProject } from './projects';
 
 /** The names that are left without those of creations. One that is still being written counts too. */
-export function withoutCreations(projectId: string, names: string[]): string[] {
-  if (!names.length) return [];
-  const recordOf = (name: string) => /_([^_.]+)\./.exec(name)?.[1] ?? '';
-  const pictures = new Set(selectExistingIds(names.map(recordOf)));
-  const videos = listCanvasFileNames(projectId);
-  const isVideo = (name: string) =>
-    videos.some((video) => name.startsWith(video) && /^(-\d+)?\./.test(name.slice(video.length)));
-  return names.filter((name) => !pictures.has(recordOf(name)) && !isVideo(name));
+export function withoutCreations(names: string[]): string[] {
+  const find = getDatabase().prepare<object, 1>(
+    `SELECT 1 FROM image_generations WHERE id = @id
+     UNION ALL
+     SELECT 1 FROM video_generations WHERE id IN (@id, @unnumbered) AND is_deleted = 0`,
+  );
+  return names.filter((name) => {
+    const id = contentOf(name);
+    return !find.get({ id, unnumbered: id.replace(/-\d+$/, '') }); // a video gets a number where its name is taken
+  });
 }
 
 /**

@@ -28,7 +28,7 @@ export async function deleteProject(id: string): Promise<boolean> {
 /** It goes too, unless creations are left in it. */
 async function emptyFolder(projectId: string, folder: string): Promise<void> {
   const names = await readdir(folder).catch(() => []);
-  for (const name of withoutCreations(projectId, names)) {
+  for (const name of withoutCreations(names)) {
     removeByRelativePath(toRelativePath(projectId, name));
     await rm(join(folder, name), { recursive: true, force: true }).catch((error) => console.warn('[Canvas]', error));
   }

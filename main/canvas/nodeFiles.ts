@@ -1,8 +1,9 @@
-// A file belongs to a node when its name begins with the node's id and "_" or ".", whoever wrote it.
+// The files that a node holds, and their removal.
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
-import { basename, join, parse } from 'node:path';
+import { basename, join } from 'node:path';
+import { contentOf, makerOf, nodeFileName } from '#common/canvasFileNames';
 import { extensionOf } from '#common/paths';
 import { flushFile, pathIn } from '#main/core/files';
 import { decodeImageDataUrl } from '#main/core/images';
@@ -12,8 +13,8 @@ import { withoutCreations } from './creations';
 import { getProjectImageDir, projectFolder, toRelativePath } from './folders';
 
 interface NewFile {
-  /** What follows the node's id and "_" in its name */
-  suffix: string;
+  /** With its extension */
+  content: string;
   write(path: string): Promise<void>;
 }
 
@@ -58,7 +59,7 @@ export function removeReplacedFiles(projectId: string, nodeId: string): void {
 }
 
 function filesOf(nodeId: string, names: string[]): string[] {
-  return names.filter((name) => name.startsWith(`${nodeId}_`) || name.startsWith(`${nodeId}.`));
+  return names.filter((name) => makerOf(name) === nodeId);
 }
 
 /**
@@ -73,7 +74,7 @@ export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void 
     for (const id of owners) discardPutBy(join(folder, id));
     const names = existsSync(folder) ? readdirSync(folder) : [];
     const owned = owners.flatMap((id) => filesOf(id, names));
-    const going = withoutCreations(projectId, owned);
+    const going = withoutCreations(owned);
     for (const id of owners) removeUnnamed(projectId, id, filesOf(id, going));
   };
   attempt(() => getDatabase().transaction(() => attempt(cleanUp))());
@@ -90,7 +91,10 @@ async function replaceNodeFiles(projectId: string, nodeId: string, files: Iterab
   const waiting = putBy.get(owner) ?? new Map<string, string>();
   putBy.delete(owner);
   try {
-    const planned = [...files].map(({ suffix, write }) => ({ write, target: pathIn(folder, `${nodeId}_${suffix}`) }));
+    const planned = [...files].map(({ content, write }) => ({
+      write,
+      target: pathIn(folder, nodeFileName(nodeId, content)),
+    }));
     getProjectImageDir(projectId);
     for (const { write, target } of planned) {
       const temporary = waiting.get(target) ?? pathIn(folder, `~${randomUUID()}-${basename(target)}`);
@@ -124,7 +128,7 @@ function parseDataUrl(dataUrl: string): { buffer: Buffer; ext: string } {
 
 function pictureFile(name: string | number, dataUrl: string): NewFile {
   const { buffer, ext } = parseDataUrl(dataUrl);
-  return { suffix: `${name}.${ext}`, write: (path) => writeFile(path, buffer) };
+  return { content: `${name}.${ext}`, write: (path) => writeFile(path, buffer) };
 }
 
 export async function saveNodeImage(projectId: string, nodeId: string, dataUrl: string) {
@@ -134,9 +138,9 @@ export async function saveNodeImage(projectId: string, nodeId: string, dataUrl: 
 
 /** Answers the copy's path. */
 export async function copyIntoNode(projectId: string, nodeId: string, sourcePath: string): Promise<string> {
-  const suffix = `${Date.now()}.${extensionOf(sourcePath) || 'mp4'}`;
+  const content = `${Date.now()}.${extensionOf(sourcePath) || 'mp4'}`;
   const write = (path: string) => copyFile(sourcePath, path);
-  const [copied = ''] = await replaceNodeFiles(projectId, nodeId, [{ suffix, write }]);
+  const [copied = ''] = await replaceNodeFiles(projectId, nodeId, [{ content, write }]);
   return copied;
 }
 
@@ -163,7 +167,7 @@ function* frameFiles(frames: Frame[]) {
  */
 export async function saveNodeFrames(projectId: string, nodeId: string, frames: Frame[], hasMore = false) {
   const paths = await replaceNodeFiles(projectId, nodeId, frameFiles(frames), hasMore);
-  return paths.map((path) => ({ id: parse(path).name.slice(`${nodeId}_`.length), path }));
+  return paths.map((path) => ({ id: contentOf(path), path }));
 }
 
 export function deleteNodeImage(projectId: string, nodeId: string) {

@@ -97,14 +97,6 @@ export function listAllGenerations(
   return { items, total };
 }
 
-/** Those of the ids that name a record. */
-export function selectExistingIds(ids: string[]): string[] {
-  return getDatabase()
-    .prepare<[string], string>('SELECT id FROM image_generations WHERE id IN (SELECT value FROM json_each(?))')
-    .pluck()
-    .all(JSON.stringify(ids));
-}
-
 export function listFailedIds(): string[] {
   return getDatabase().prepare<[], string>("SELECT id FROM image_generations WHERE status = 'error'").pluck().all();
 }

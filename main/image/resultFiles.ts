@@ -2,6 +2,7 @@
 
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { nodeFileName } from '#common/canvasFileNames';
 import { messageOf } from '#common/errors';
 import type { GenerateImagesOptions } from '#common/records/imageGeneration';
 import { pathIn, replaceFile } from '#main/core/files';
@@ -23,11 +24,12 @@ export function assertPlainIds(options: Partial<GenerateImagesOptions>): void {
   for (const id of [sessionId, canvasProjectId, canvasNodeId, genId]) if (id) pathIn('', id);
 }
 
-/** Answers the stored path. The canvas knows the files of a node by their beginning. */
+/** Answers the stored path. */
 export async function saveImageToFile(context: OutputContext, name: string, picture: PictureData): Promise<string> {
   const { sessionId, canvasProjectId, canvasNodeId } = context;
   const folder = canvasProjectId ? ['canvas', canvasProjectId] : ['images', sessionId];
-  const segments = [...folder, `${canvasNodeId ? `${canvasNodeId}_` : ''}${name}.${picture.extension}`];
+  const stem = canvasNodeId ? nodeFileName(canvasNodeId, name) : name;
+  const segments = [...folder, `${stem}.${picture.extension}`];
   const path = pathIn(getDataDir(), ...segments);
   await mkdir(dirname(path), { recursive: true });
   await replaceFile(path, picture.bytes);

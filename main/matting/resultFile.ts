@@ -1,6 +1,7 @@
 // A result on its way from the service's address into the data directory.
 import { mkdirSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
+import { nodeFileName } from '#common/canvasFileNames';
 import { PICTURE_HEAD_BYTES, pictureExtension } from '#common/pictures/imageData';
 import type { MattingSegmentInput } from '#common/records/matting';
 import { getProjectImageDir } from '#main/canvas/folders';
@@ -20,7 +21,7 @@ export function checkIds({ canvasProjectId, canvasNodeId, taskId }: MattingSegme
 /** Creates the folder. */
 export function resolveResultPath(taskId: string, { canvasProjectId, canvasNodeId }: MattingSegmentInput): string {
   if (canvasProjectId && canvasNodeId) {
-    return pathIn(getProjectImageDir(canvasProjectId), `${canvasNodeId}_${taskId}.png`);
+    return pathIn(getProjectImageDir(canvasProjectId), `${nodeFileName(canvasNodeId, taskId)}.png`);
   }
   const folder = pathIn(getDataDir(), 'matting');
   mkdirSync(folder, { recursive: true });

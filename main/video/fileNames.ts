@@ -1,4 +1,5 @@
 // The names of saved videos. Their parts come from the cloud, so none of them may say where the file lies.
+import { nodeFileName } from '#common/canvasFileNames';
 import type { VideoGeneration } from '#common/records/videoGeneration';
 
 const FORBIDDEN = /[\\/:*?"<>|\p{Cc}]+/gu;
@@ -16,12 +17,13 @@ function safeFilename(name: string): string {
   return name.replace(FORBIDDEN, '_').trim();
 }
 
-/** Without the extension. A node's video begins with the node's id, by which the canvas knows its files. */
+/** Without the extension */
 export function baseNameOf(record: VideoGeneration): string {
   const taskId = record.cloud_task_id || record.id;
   const title = LONGEST_TITLE.exec(record.model_name || record.sku_title || 'ai-video')?.[0];
   const isOfNode = record.canvas_project_id && record.canvas_node_id;
-  return safeFilename(isOfNode ? `${record.canvas_node_id}_${taskId}` : `${title}-${taskId}`).replace(/\s+/g, ' ');
+  const name = isOfNode ? nodeFileName(record.canvas_node_id, taskId) : `${title}-${taskId}`;
+  return safeFilename(name).replace(/\s+/g, ' ');
 }
 
 export function extensionOf(address: string, mimeType: string): string {

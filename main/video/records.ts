@@ -8,7 +8,6 @@ import { parseColumn } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
 import { getAbsolutePath } from '#main/files/paths';
 import { currentDownloadStatus, MAX_ATTEMPTS } from './downloadState';
-import { baseNameOf } from './fileNames';
 
 type Row = Record<string, unknown>;
 
@@ -178,12 +177,4 @@ export function selectWaitingForSave(limit: number, tried: string[]): VideoGener
        completed_at DESC, rowid DESC LIMIT :limit`,
     { limit, now: new Date().toISOString(), tried: JSON.stringify(tried) },
   );
-}
-
-/** How the names of the files begin that a canvas project's videos have, or will have once they are saved. */
-export function listCanvasFileNames(projectId: string): string[] {
-  const rows = getDatabase().prepare<[string], VideoGeneration>(
-    'SELECT * FROM video_generations WHERE canvas_project_id = ? AND is_deleted = 0',
-  );
-  return rows.all(projectId).map(baseNameOf); // which reads texts alone
 }
