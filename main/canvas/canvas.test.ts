@@ -20,7 +20,7 @@ const read = (path: string) => readFileSync(join(dataDir, path), 'utf8');
 function newProject() {
   const { id } = canvas.createProject({});
   const addNode = () =>
-    canvas.createNode(id, { type: 'textInput', position_x: 0, position_y: 0, data: { text: 'a' } }).id;
+    canvas.createNode(id, { type: 'refImage', position_x: 0, position_y: 0, data: { text: 'a' } }).id;
   const connect = (source_node_id: string, target_node_id: string) =>
     canvas.createEdge(id, { source_node_id, source_handle: 'output', target_node_id, target_handle: 'input' }).id;
   return { id, addNode, connect, files: () => readdirSync(join(dataDir, 'canvas', id)).sort() };
@@ -167,15 +167,62 @@ test.each([
   expect(existsSync(join(dataDir, 'canvas', id))).toBe(what === 'node');
 });
 
-test('a video whose record is deleted stays with its card, and goes with it', async () => {
+const CREATIONS = {
+  picture: (id: string, path: string) => {
+    getDatabase()
+      .prepare('INSERT INTO image_generations (id, session_id, result_path) VALUES (?, ?, ?)')
+      .run(id, images.createSession().id, path);
+    return () => images.deleteGeneration(id);
+  },
+  video: (id: string, path: string) => {
+    videos.syncTask({ task: { id } });
+    updateDownload(id, { local_path: path, download_status: 'downloaded' });
+    return () => videos.delete(id, true);
+  },
+};
+
+test.each([
+  { kind: 'picture', order: ['record', 'maker', 'viewer'] },
+  { kind: 'video', order: ['record', 'viewer', 'maker'] },
+  { kind: 'video', order: ['maker', 'record', 'viewer'] },
+  { kind: 'picture', order: ['viewer', 'maker', 'record'] },
+] as const)('a $kind goes with the last that needs it: $order', async ({ kind, order }) => {
+  const { id, addNode, files } = newProject();
+  const [maker, viewer] = [addNode(), addNode()];
+  const creation = crypto.randomUUID();
+  const result_path = `canvas/${id}/${maker}_${creation}.${kind}`;
+  mkdirSync(join(dataDir, 'canvas', id), { recursive: true });
+  writeFileSync(join(dataDir, result_path), '');
+  for (const card of [maker, viewer]) canvas.updateNode(card, { data: { result_path } });
+  const removals = {
+    record: CREATIONS[kind](creation, result_path),
+    maker: () => canvas.deleteNode(maker),
+    viewer: () => canvas.updateNode(viewer, { data: { result_path: 'images/another.png' } }),
+  };
+  const left = [];
+  for (const step of order) {
+    await removals[step]();
+    left.push(files().length);
+  }
+  expect(left).toEqual([1, 1, 0]);
+});
+
+test('of a card that ran twice, an earlier creation goes with its record, and an earlier cut-out with the card', async () => {
   const { id, addNode, files } = newProject();
   const node = addNode();
-  writeFileSync(join(dataDir, 'film.mp4'), '');
-  const { video_path } = await canvas.saveNodeVideo(id, node, join(dataDir, 'film.mp4'));
-  videos.syncTask({ task: { id: 'film' }, canvasProjectId: id, canvasNodeId: node });
-  updateDownload('film', { local_path: video_path, download_status: 'downloaded' });
-  await videos.delete('film', true);
-  expect(existsSync(join(dataDir, video_path))).toBe(true);
+  mkdirSync(join(dataDir, 'canvas', id), { recursive: true });
+  const [film, cut, shown] = ['film', 'cut', 'shown'].map((name) => `canvas/${id}/${node}_${name}-1.png`);
+  getDatabase()
+    .prepare("INSERT INTO matting_tasks (id, canvas_node_id, status) VALUES ('cut-1', ?, 'completed')")
+    .run(node);
+  const deleteFilm = CREATIONS.video('film', film ?? '');
+  for (const result_path of [film, cut, shown]) {
+    writeFileSync(join(dataDir, result_path ?? ''), '');
+    canvas.updateNode(node, { data: { result_path } });
+  }
+  expect(files()).toHaveLength(3);
+  await deleteFilm();
+  expect(files().map((name) => `canvas/${id}/${name}`)).toEqual([cut, shown]);
   canvas.deleteNode(node);
   expect(files()).toEqual([]);
 });

@@ -1,16 +1,15 @@
-// The files that a node holds, and their removal.
+// The files that a node is given, which take the place of all it had.
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import { contentOf, makerOf, nodeFileName } from '#common/canvasFileNames';
 import { extensionOf } from '#common/paths';
 import { flushFile, pathIn } from '#main/core/files';
 import { decodeImageDataUrl } from '#main/core/images';
-import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';
-import { withoutCreations } from './creations';
 import { getProjectImageDir, projectFolder, toRelativePath } from './folders';
+import { attempt, removeUnneeded } from './neededFiles';
 
 interface NewFile {
   /** With its extension */
@@ -21,63 +20,23 @@ interface NewFile {
 /** For each node, by their future paths, the files that wait for the rest of their set; each with its temporary path */
 const putBy = new Map<string, Map<string, string>>();
 
-/** One thing that cannot be removed must not keep the others. */
-function attempt(step: () => unknown): void {
-  try {
-    step();
-  } catch (error) {
-    console.warn('[Canvas] Cleaning up failed:', error);
-  }
-}
-
 /** The rest of such a set may never come. */
 function discardPutBy(owner: string): void {
   for (const temporary of putBy.get(owner)?.values() ?? []) attempt(() => rmSync(temporary));
   putBy.delete(owner);
 }
 
-/** For each node, the names of the replaced files that its record still names */
-const outgoing = new Map<string, Set<string>>();
-
-/** Removes these files of a node; those that its record names wait until it no longer does. */
-function removeUnnamed(projectId: string, nodeId: string, names: string[]): void {
-  const record = getDatabase().prepare<[string], string>('SELECT data FROM canvas_nodes WHERE id = ?').pluck();
-  const data = record.get(nodeId) ?? '';
-  const isNamed = (name: string) => data.includes(JSON.stringify(name).slice(1, -1));
-  outgoing.set(nodeId, new Set(names.filter(isNamed)));
-  for (const name of names) {
-    if (isNamed(name)) continue;
-    attempt(() => removeByRelativePath(toRelativePath(projectId, name)));
-    attempt(() => rmSync(join(projectFolder(projectId), name)));
-  }
-}
-
-/** To be called when a node's record has changed. */
-export function removeReplacedFiles(projectId: string, nodeId: string): void {
-  const names = outgoing.get(nodeId);
-  if (names?.size) attempt(() => removeUnnamed(projectId, nodeId, [...names]));
-}
-
-function filesOf(nodeId: string, names: string[]): string[] {
-  return names.filter((name) => makerOf(name) === nodeId);
-}
-
-/**
- * Removes the files of these nodes and the gallery records that point at them, all but creations. What a node's record
- * still names goes when that changes. Never fails.
- */
-export function cleanupNodeFiles(projectId: string, ...nodeIds: string[]): void {
-  const owners = nodeIds.filter(Boolean);
-  if (!projectId || !owners.length) return;
-  const cleanUp = () => {
+/** Removes what a node has made or was given and nothing needs. Never fails. */
+export function cleanupNodeFiles(projectId: string, nodeId: string): void {
+  attempt(() => {
     const folder = projectFolder(projectId);
-    for (const id of owners) discardPutBy(join(folder, id));
+    discardPutBy(pathIn(folder, nodeId));
     const names = existsSync(folder) ? readdirSync(folder) : [];
-    const owned = owners.flatMap((id) => filesOf(id, names));
-    const going = withoutCreations(owned);
-    for (const id of owners) removeUnnamed(projectId, id, filesOf(id, going));
-  };
-  attempt(() => getDatabase().transaction(() => attempt(cleanUp))());
+    removeUnneeded(
+      projectId,
+      names.filter((name) => makerOf(name) === nodeId),
+    );
+  });
 }
 
 /**
@@ -108,9 +67,7 @@ async function replaceNodeFiles(projectId: string, nodeId: string, files: Iterab
     }
     cleanupNodeFiles(projectId, nodeId);
     for (const [target, temporary] of waiting) {
-      const name = basename(target);
-      const isOverwritten = outgoing.get(nodeId)?.delete(name);
-      if (isOverwritten) attempt(() => removeByRelativePath(toRelativePath(projectId, name)));
+      attempt(() => removeByRelativePath(toRelativePath(projectId, basename(target)))); // the gallery may know a former one
       renameSync(temporary, target);
     }
   } catch (error) {

@@ -3,7 +3,7 @@ import { getIdleResults } from '#common/canvasNodeTypes';
 import { listOf, parseRecord } from '#common/loose';
 import type { CanvasNode, CanvasNodeInput, CanvasNodeUpdate, NodeData, NodePosition } from '#common/records/canvas';
 import { getDatabase } from '#main/core/store/database';
-import { removeReplacedFiles } from './nodeFiles';
+import { releaseFiles } from './neededFiles';
 import { touchProject } from './projects';
 
 type StoredNode = Omit<CanvasNode, 'data'> & { data: string };
@@ -62,7 +62,7 @@ export function updateNode(id: string, changes: CanvasNodeUpdate): CanvasNode | 
      WHERE id = ?`,
   );
   touchProject(node.project_id, () => update.run(...values, id));
-  removeReplacedFiles(node.project_id, id);
+  if (data) releaseFiles(node.project_id, node.data, data);
   return getNode(id);
 }
 
@@ -104,20 +104,14 @@ export function saveProjectState(projectId: string, nodes: (NodePosition & { dat
   const save = getDatabase().prepare(
     'UPDATE canvas_nodes SET position_x = ?, position_y = ?, data = ? WHERE id = ? AND project_id = ?',
   );
+  const before = listNodes(projectId);
   touchProject(projectId, () => {
     for (const node of nodes) save.run(node.position_x, node.position_y, JSON.stringify(node.data), node.id, projectId);
   });
-  for (const { id } of nodes) removeReplacedFiles(projectId, id);
+  for (const { id, data } of before) releaseFiles(projectId, data, getNode(id)?.data);
 }
 
 /** The edges that start or end at it go with it. */
 export function deleteNodeRow({ id, project_id }: CanvasNode): void {
   touchProject(project_id, () => getDatabase().prepare('DELETE FROM canvas_nodes WHERE id = ?').run(id));
-}
-
-export function listNodeIds(projectId: string): string[] {
-  return getDatabase()
-    .prepare<[string], string>('SELECT id FROM canvas_nodes WHERE project_id = ?')
-    .pluck()
-    .all(projectId);
 }

@@ -74,9 +74,8 @@ test('a record takes nothing along but a picture of its own: no file from elsewh
   const { id: project } = canvas.createProject({});
   const shown = `canvas/${project}/deleted_1.png`;
   const place = { type: 'imageResult', position_x: 0, position_y: 0 };
-  const { id: card } = canvas.createNode(project, { ...place, data: { result_path: shown } });
-  const onCanvas = [shown, `canvas/${project}/${card}_1.png`];
-  const [own, ...others] = ['images/own.png', ...onCanvas, 'notes_edited.txt', 'backups/backup-records.json', outside];
+  canvas.createNode(project, { ...place, data: { result_path: shown } });
+  const [own, ...others] = ['images/own.png', shown, 'notes_edited.txt', 'backups/backup-records.json', outside];
   for (const path of [own, ...others]) {
     mkdirSync(dirname(images.getAbsolutePath(path)), { recursive: true });
     writeFileSync(images.getAbsolutePath(path), '');
@@ -87,7 +86,7 @@ test('a record takes nothing along but a picture of its own: no file from elsewh
   );
   const spellings = [`../${basename(outside)}`, 'images/../backups/backup-records.json'];
   for (const path of [own, ...others, ...spellings]) insert.run(path, id, path);
-  expect(await images.clearFailedGenerations()).toEqual({ deleted: 8 });
+  expect(await images.clearFailedGenerations()).toEqual({ deleted: 7 });
   expect([own, ...others].filter((path) => existsSync(images.getAbsolutePath(path)))).toEqual(others);
   rmSync(outside);
 });

@@ -1,5 +1,5 @@
 // Deletes records together with their files and their places in the gallery.
-import { removeCreationFile } from '#main/canvas/creations';
+import { removeCreationFile } from '#main/canvas/neededFiles';
 import { inBatches } from '#main/core/batches';
 import { getDatabase } from '#main/core/store/database';
 import { removeByRelativePath } from '#main/gallery/archive';

@@ -2,7 +2,7 @@
 import { numberOf } from '#common/loose';
 import { clamp } from '#common/numbers';
 import type { VideoGeneration, VideoListOptions } from '#common/records/videoGeneration';
-import { removeCreationFile } from '#main/canvas/creations';
+import { removeCreationFile } from '#main/canvas/neededFiles';
 import { getDatabase } from '#main/core/store/database';
 import { pushToAllWindows } from '#main/core/windows';
 import { hasCloudCopyExpired } from './downloadState';

@@ -1,7 +1,7 @@
 // Saves the video of a record into the library, for the user and for the scheduler alike.
 import { statSync } from 'node:fs';
 import type { VideoGeneration, VideoSaveResult } from '#common/records/videoGeneration';
-import { removeCreationFile } from '#main/canvas/creations';
+import { removeCreationFile } from '#main/canvas/neededFiles';
 import { isUnanswered } from '#main/core/http';
 import { pushToAllWindows } from '#main/core/windows';
 import { getAbsolutePath } from '#main/files/paths';
