@@ -92,15 +92,20 @@ describe.each([
     expect(studio.service.replies).toEqual([]);
   });
 
-  test('keeps nobody waiting for long once it is overdue', async () => {
+  test.each([
+    { minutesAgo: 10, waits: 5 },
+    { minutesAgo: 100, waits: 2 },
+    { minutesAgo: -100, waits: 15 }, // the clock was set back
+  ])('ordered $minutesAgo minutes ago keeps others waiting for $waits', async ({ minutesAgo, waits }) => {
     const id = await interrupt();
     getDatabase()
       .prepare('UPDATE image_generations SET created_at = ?')
-      .run(new Date(Date.now() - 1e6).toISOString());
+      .run(new Date(Date.now() - minutesAgo * 60_000).toISOString());
     studio.service.otherwise = json({});
+    studio.pauses = [];
     resumePictures(accountId, studio.timing());
     expect((await awaitGeneration(id))?.error).toBe('应用上次异常关闭，任务未完成');
-    expect(studio.timing().now()).toBeLessThan(130_000);
+    expect(Math.round(studio.timing().now() / 60_000)).toBe(waits);
   });
 
   test('is left to whoever has paid for it', async () => {

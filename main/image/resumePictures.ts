@@ -1,5 +1,6 @@
 // Pictures that outlive the application: their services go on making them, and a later start brings them.
 import { INTERRUPTED } from '#common/errors';
+import { clamp } from '#common/numbers';
 import type { ImageGeneration } from '#common/records/imageGeneration';
 import { awaitPictureAgain } from '#main/canvas/nodes';
 import { awaitImageTask } from './clients/callImageAPI';
@@ -10,7 +11,7 @@ import { IMAGE_TIMING, type Timing } from './transport/timing';
 import { isUnderWay, whileUnderWay } from './underWay';
 import { writeInTurn } from './writeInTurn';
 
-/** For what is overdue: its service may never end it, and no workflow runs while a card waits. */
+/** At least, also for what is overdue: its service may never end it, and no workflow runs while a card waits. */
 const LOOK_MS = 120_000;
 
 let showInConversation = (_conversationId: string, _image: ImageGeneration) => {};
@@ -44,8 +45,8 @@ async function bring(task: OrderedTask, limits: Timing): Promise<void> {
 function runOf(task: OrderedTask, limits: Timing): Run {
   const { model_provider_id: providerId, model_id: modelId, prompt, size, quality, session_id: sessionId } = task;
   const conversationId = task.conversation_id;
-  const isOverdue = Date.now() - Date.parse(task.created_at) > limits.maxWaitMs;
-  const timing = isOverdue ? { ...limits, maxWaitMs: LOOK_MS } : limits;
+  const left = Date.parse(task.created_at) + limits.maxWaitMs - Date.now();
+  const timing = { ...limits, maxWaitMs: clamp(left, LOOK_MS, limits.maxWaitMs) }; // the clock may have been set back
   return {
     pictures: [{ index: 0, genId: task.generation_id }],
     providerId,
