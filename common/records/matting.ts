@@ -60,7 +60,7 @@ export interface MattingTask {
   result_url: string;
   status: 'processing' | 'completed' | 'failed';
   error: string;
-  /** The service's, for tracing; while the cloud is cutting out, the id by which it knows the task */
+  /** The service's, for tracing */
   aliyun_request_id: string;
   /** The service's time, without the download */
   elapsed_ms: number;

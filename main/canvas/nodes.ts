@@ -84,10 +84,10 @@ export function noteVideoTask(id: string, cloud_task_id: string): boolean {
   return true;
 }
 
-/** A picture that the card had given up is being fetched after all: the page that opens it waits for that. */
-export function awaitPictureAgain(id: string, genId: string): void {
+/** What the card had given up is being fetched after all: the page that opens it waits for that. */
+export function awaitOrderAgain(id: string, orderId: string): void {
   const { data } = getNode(id) ?? {};
-  if (data?.order_id !== genId || data.status !== 'error') return;
+  if (data?.order_id !== orderId || data.status !== 'error') return;
   updateNode(id, { data: { ...data, status: 'running', error: '' } });
 }
 

@@ -3,6 +3,7 @@
 import { messageOf } from '#common/errors';
 import type { GenerationRun, ImageGeneration, ImageGenStep } from '#common/records/imageGeneration';
 import { causeOf } from '#main/core/abort';
+import { TaskEnded } from '#main/core/lastingTasks';
 import { pushToAllWindows } from '#main/core/windows';
 import { getAbsolutePath } from '#main/files/paths';
 import { addToCreation } from '#main/gallery/archive';
@@ -12,7 +13,6 @@ import { getListedGeneration, updateGeneration } from './generations';
 import { deleteTask } from './openTasks';
 import type { PictureData } from './pictureData';
 import { downloadPicture, type OutputContext, saveImageToFile } from './resultFiles';
-import { TaskEnded } from './transport/polling';
 import { extractRawRequest } from './transport/snapshot';
 import { writeInTurn } from './writeInTurn';
 

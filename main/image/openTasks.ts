@@ -1,9 +1,7 @@
 // The pictures that their services make as tasks, and that have not come yet: what a later start needs to bring them.
 import type { ListedGeneration } from '#common/records/imageGeneration';
+import { askedForSince } from '#main/core/lastingTasks';
 import { getDatabase } from '#main/core/store/database';
-
-/** A service that still speaks of a task after so long will never end it. */
-const ASKED_FOR_MS = 7 * 24 * 60 * 60_000;
 
 export interface OpenTask {
   /** The picture's `genId` */
@@ -45,5 +43,5 @@ export function listTasksOf(accountId: number): OrderedTask[] {
       `SELECT image_tasks.*, session_id, prompt, model_provider_id, model_id, size, quality, created_at
        FROM image_tasks JOIN image_generations ON id = generation_id WHERE account_id = ? AND created_at > ?`,
     )
-    .all(accountId, new Date(Date.now() - ASKED_FOR_MS).toISOString());
+    .all(accountId, askedForSince());
 }

@@ -1,12 +1,11 @@
 // Pictures that outlive the application: their services go on making them, and a later start brings them.
-import { INTERRUPTED } from '#common/errors';
 import { clamp } from '#common/numbers';
 import type { ImageGeneration } from '#common/records/imageGeneration';
-import { awaitPictureAgain } from '#main/canvas/nodes';
+import { awaitOrderAgain } from '#main/canvas/nodes';
+import { leaveToNextStart } from '#main/core/lastingTasks';
 import { awaitImageTask } from './clients/callImageAPI';
 import { makePictures, type Run } from './makePictures';
 import { listTasksOf, type OrderedTask } from './openTasks';
-import { TaskEnded } from './transport/polling';
 import { IMAGE_TIMING, type Timing } from './transport/timing';
 import { isUnderWay, whileUnderWay } from './underWay';
 import { writeInTurn } from './writeInTurn';
@@ -36,7 +35,7 @@ async function bring(task: OrderedTask, limits: Timing): Promise<void> {
   const { generation_id: genId, canvas_node_id: nodeId, conversation_id: conversationId } = task;
   const run = runOf(task, limits);
   const made = whileUnderWay(run, makePictures(run));
-  if (nodeId) awaitPictureAgain(nodeId, genId);
+  if (nodeId) awaitOrderAgain(nodeId, genId);
   const [image] = await made;
   if (conversationId && image?.status === 'done') await writeInTurn(() => showInConversation(conversationId, image));
 }
@@ -56,11 +55,4 @@ function runOf(task: OrderedTask, limits: Timing): Run {
     omitRefImages: true,
     progress: { source: conversationId ? 'chat' : 'image-gen', conversationId, sessionId, total: 1, completed: 0 },
   };
-}
-
-/** As long as the service has not told the end, it matters only that the picture may be paid for. */
-function leaveToNextStart(cause: unknown): never {
-  if (cause instanceof TaskEnded) throw cause;
-  console.warn('[ImageGen] A task is left to the next start:', cause);
-  throw new Error(INTERRUPTED);
 }

@@ -6,8 +6,15 @@ import type { MattingCloudQuota } from '#common/cloud/gateway';
 import { membersOf, numberOf, textOf } from '#common/loose';
 import { extensionOf } from '#common/paths';
 import type { MattingCallResult } from '#common/records/matting';
-import { fetchWithCloudAuth, getCloudGatewayUrl, getCloudToken, hideLogin } from '#main/cloud/cloudLogin';
+import {
+  fetchWithCloudAuth,
+  getCloudAccountId,
+  getCloudGatewayUrl,
+  getCloudToken,
+  hideLogin,
+} from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
+import { TaskEnded } from '#main/core/lastingTasks';
 import { MAX_FILE_SIZE, redrawForSending, requireContent } from './sourceFile';
 
 const POLL_INTERVAL_MS = 2000;
@@ -15,10 +22,9 @@ const POLL_INTERVAL_MS = 2000;
 const DEFAULT_TIMEOUT_MS = 90_000;
 const UPLOAD_LIMIT_MS = 5 * 60_000;
 const QUERY_LIMIT_MS = 60_000;
-/** No later answer will be another one. */
-const FINAL_STATUSES = [401, 403, 404];
 
-class FinalRefusal extends Error {}
+/** The login is, and stays, no good. */
+class LoginRefused extends Error {}
 
 /** The relay looks at the bytes, so whatever is not named here may go up as a JPEG. */
 function contentTypeOf(path: string): string {
@@ -48,14 +54,16 @@ async function query(path: string, reason: string, orderedWith?: string): Promis
   const response = await fetchWithCloudAuth(url, { timeoutMs: QUERY_LIMIT_MS }, reason, orderedWith);
   if (response.ok) return response.json();
   const { error } = membersOf(await response.json().catch(() => null));
-  const message = textOf(error) || `查询状态失败 (HTTP ${response.status})`;
-  throw FINAL_STATUSES.includes(response.status) ? new FinalRefusal(message) : new Error(message);
+  const { status } = response;
+  const message = textOf(error) || `查询状态失败 (HTTP ${status})`;
+  if (status === 404) throw new TaskEnded(message);
+  throw status === 401 || status === 403 ? new LoginRefused(message) : new Error(message);
 }
 
 /** Nothing where the query failed: the picture is paid for, and the next one may find it. */
 async function askForStatus(taskId: string, orderedWith: string): Promise<unknown> {
   return query(`status/${encodeURIComponent(taskId)}`, '云端抠图轮询 401', orderedWith).catch((error) => {
-    if (error instanceof FinalRefusal) throw error;
+    if (error instanceof TaskEnded || error instanceof LoginRefused) throw error;
   });
 }
 
@@ -64,10 +72,10 @@ async function waitForResult(taskId: string, startedAt: number, orderedWith: str
   while (Date.now() - takenAt <= DEFAULT_TIMEOUT_MS) {
     await pause(POLL_INTERVAL_MS);
     const { status, result, error } = membersOf(await askForStatus(taskId, orderedWith));
-    if (status === 'failed') throw new Error(textOf(error) || '云端抠图失败');
+    if (status === 'failed') throw new TaskEnded(textOf(error) || '云端抠图失败');
     if (status !== 'completed') continue;
     const { image_url, request_id, elapsed_ms } = membersOf(result);
-    if (!image_url) throw new Error('云端返回 result.image_url 为空');
+    if (!image_url) throw new TaskEnded('云端返回 result.image_url 为空');
     return {
       image_url: textOf(image_url),
       request_id: textOf(request_id) || taskId,
@@ -77,20 +85,24 @@ async function waitForResult(taskId: string, startedAt: number, orderedWith: str
   throw new Error(`等待结果超时（>${DEFAULT_TIMEOUT_MS / 1000}s），任务 ID：${taskId}`);
 }
 
-const withoutLogin = (error: Error) => Promise.reject(new Error(hideLogin(error.message)));
+function withoutLogin(error: Error): never {
+  const message = hideLogin(error.message);
+  throw error instanceof TaskEnded ? new TaskEnded(message) : new Error(message);
+}
 
-/** `noteTask` learns under which id the cloud has taken the picture. */
+/** `noteTask` learns under which id the cloud has taken the picture, and at whose cost. */
 export async function segmentLocalFileViaCloud(
   localPath: string,
-  noteTask: (cloudTaskId: string) => Promise<void>,
+  noteTask: (cloudTaskId: string, accountId: number) => Promise<void>,
 ): Promise<MattingCallResult> {
   if ((await requireContent(localPath)) > MAX_FILE_SIZE) throw new Error('文件超过 40MB 限制');
   const orderedWith = getCloudToken();
   if (!orderedWith) throw new Error('未登录云端');
+  const accountId = getCloudAccountId();
   const startedAt = Date.now();
   return submit(localPath)
     .then(async (taskId) => {
-      await noteTask(taskId).catch((error) => console.error('[Matting] A task was not noted:', error));
+      await noteTask(taskId, accountId).catch((error) => console.error('[Matting] A task was not noted:', error));
       return waitForResult(taskId, startedAt, orderedWith);
     })
     .catch(withoutLogin);

@@ -6,9 +6,10 @@ import sharp from 'sharp';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { MattingProgressEvent, MattingSegmentInput } from '#common/records/matting';
 import { deleteProject } from '#main/canvas/deletion';
+import { getNode, updateNode } from '#main/canvas/nodes';
 import { setCloudToken } from '#main/cloud/cloudLogin';
 import { whileOthersWait } from '#main/core/gate';
-import { getDatabase } from '#main/core/store/database';
+import { closeDatabase, getDatabase } from '#main/core/store/database';
 import { registerWindow } from '#main/core/windows';
 import { getCategoryItemCount } from '#main/gallery/items';
 import { sendJson, startServer } from '#main/testing/httpServer';
@@ -236,24 +237,52 @@ test('whoever has not begun a run can wait for its end; one that the application
   expect(await matting.awaitTask('named')).toMatchObject({ status: 'failed', error: '应用上次异常关闭，任务未完成' });
 });
 
-test('a cut-out that the application did not live to see comes when its account signs in again', async () => {
-  setCloudToken('token', 7);
-  let noted = '';
-  answers.status = (response) => {
-    noted = matting.getTask('cut')?.aliyun_request_id ?? '';
-    json(200, { status: 'failed' })(response);
+test.each<{ why: string; answer: typeof answers }>([
+  { why: 'the login has expired', answer: { status: json(401, {}), refresh: json(401, {}) } },
+  { why: 'the network is away', answer: { status: (response) => void response.destroy() } },
+  { why: 'the result cannot be fetched', answer: { result: plain(503, '') } },
+])('where $why, the cut-out comes when its account signs in again, and its card waits', async ({ answer }) => {
+  const working = { ...answers };
+  const signIn = () => {
+    setCloudToken('token', 7);
+    resumeCutOuts(7);
+    return matting.awaitTask('cut');
   };
-  await run({ taskId: 'cut' });
-  getDatabase().prepare("UPDATE matting_tasks SET status = 'processing', aliyun_request_id = ?").run(noted);
-  endInterruptedTasks();
-  answers.status = completed();
+  updateNode('n', { data: { status: 'error', order_id: 'cut' } });
+  setCloudToken('token', 7);
+  Object.assign(answers, answer);
+  await run({ taskId: 'cut', canvasProjectId: 'p', canvasNodeId: 'n' });
+  expect(await signIn()).toMatchObject({ status: 'failed' });
+
+  Object.assign(answers, working);
   asked = [];
   resumeCutOuts(8);
-  for (const _twice of 'ab') {
-    resumeCutOuts(7);
-    expect(await matting.awaitTask('cut')).toMatchObject({ status: 'completed', error: '' });
-  }
-  expect([asked.map(({ url }) => url), filed()]).toEqual([['/api/gateway/matting/status/cut%2F1', '/result.png'], 1]);
+  for (const _twice of 'ab') expect(await signIn()).toMatchObject({ status: 'completed', error: '' });
+  expect(asked.map(({ url }) => url)).toEqual(['/api/gateway/matting/status/cut%2F1', '/result.png']);
+  expect(getNode('n')?.data.status).toBe('running');
+});
+
+test.each<{ what: string; answer: Answer; daysLater?: number }>([
+  { what: 'the cloud has ended', answer: json(200, { status: 'failed' }) },
+  { what: 'the cloud does not know', answer: json(404, {}) },
+  { what: 'is older than a week', answer: json(403, {}), daysLater: 8 },
+])('a task that $what is not asked for again', async ({ answer, daysLater = 0 }) => {
+  setCloudToken('token', 7);
+  answers.status = answer;
+  await run({ taskId: 'cut' });
+  vi.setSystemTime(Date.now() + daysLater * 86_400_000);
+  asked = [];
+  resumeCutOuts(7);
+  expect([await matting.awaitTask('cut'), asked]).toEqual([expect.objectContaining({ status: 'failed' }), []]);
+});
+
+test('what an earlier version was having cut out comes too', async () => {
+  getDatabase().exec(`INSERT INTO matting_tasks (id, status, aliyun_request_id, account_id, created_at)
+    VALUES ('cut', 'processing', 'cut/1', 7, '2026-02-28')`);
+  closeDatabase();
+  endInterruptedTasks();
+  resumeCutOuts(7);
+  expect(await matting.awaitTask('cut')).toMatchObject({ status: 'completed' });
 });
 
 test('while files are moved a run writes neither file nor row, and afterwards it goes on', async () => {

@@ -8,11 +8,12 @@ import type {
   MattingSegmentResult,
   MattingTask,
 } from '#common/records/matting';
-import { getNode } from '#main/canvas/nodes';
+import { awaitOrderAgain, getNode } from '#main/canvas/nodes';
 import { getAllowCustomMattingProvider, requireCustomMattingProvider } from '#main/cloud/cloudAccount';
 import { replaceFile } from '#main/core/files';
 import { writeBehindGate } from '#main/core/gate';
 import { describeFetchError } from '#main/core/http';
+import { leaveToNextStart, TaskEnded } from '#main/core/lastingTasks';
 import { pushToAllWindows } from '#main/core/windows';
 import { addToMatting } from '#main/gallery/archive';
 import { segmentLocalFile } from './ownAccountClient';
@@ -20,7 +21,7 @@ import { resolveCredentials } from './providers';
 import { awaitCloudResult, segmentLocalFileViaCloud } from './relayClient';
 import { checkIds, downloadResult, resolveResultPath } from './resultFile';
 import { sizeOfFile } from './sourceFile';
-import { getTask, listInterruptedTasks, recordCloudTask, recordEnd, recordStart } from './tasks';
+import { getTask, listOpenTasks, recordCloudTask, recordEnd, recordStart } from './tasks';
 
 interface Run extends MattingSegmentInput {
   taskId: string;
@@ -37,13 +38,14 @@ export function segment(input: MattingSegmentInput): Promise<MattingSegmentResul
   return whileUnderWay(run, cutOut(run));
 }
 
-/** Brings the cut-outs that this account has paid for, and that the application did not live to see. */
+/** Brings the cut-outs that this account has paid for and has not got. */
 export function resumeCutOuts(accountId: number): void {
-  for (const task of listInterruptedTasks(accountId)) {
+  for (const task of listOpenTasks(accountId)) {
     if (underWay.has(task.id)) continue;
     const { canvas_project_id: canvasProjectId, canvas_node_id: canvasNodeId, source_image_path: localPath } = task;
     const run: Run = { taskId: task.id, source: 'cloud', localPath, canvasProjectId, canvasNodeId };
-    void whileUnderWay(run, finish(run, awaitCloudResult(task.aliyun_request_id)));
+    void whileUnderWay(run, finish(run, awaitCloudResult(task.open_task_id).catch(leaveToNextStart)));
+    awaitOrderAgain(canvasNodeId, task.id);
   }
 }
 
@@ -69,7 +71,8 @@ async function cutOut(run: Run): Promise<MattingSegmentResult> {
 function finish(run: Run, asked: Promise<MattingCallResult>): Promise<MattingSegmentResult> {
   return asked.then(
     (answer) => bringHome(run, answer),
-    (error: Error) => writeBehindGate(() => end(run, { status: 'failed', error: error.message })),
+    (error: Error) =>
+      writeBehindGate(() => end(run, { status: 'failed', error: error.message }, !(error instanceof TaskEnded))),
   );
 }
 
@@ -84,8 +87,8 @@ async function checkInput(input: MattingSegmentInput) {
 
 async function callService({ taskId, source, localPath, providerId = '' }: Run): Promise<MattingCallResult> {
   if (source !== 'custom') {
-    return segmentLocalFileViaCloud(localPath, (cloudTaskId) =>
-      writeBehindGate(() => recordCloudTask(taskId, cloudTaskId)),
+    return segmentLocalFileViaCloud(localPath, (...cloudTask) =>
+      writeBehindGate(() => recordCloudTask(taskId, ...cloudTask)),
     );
   }
   requireCustomMattingProvider();
@@ -97,7 +100,7 @@ async function callService({ taskId, source, localPath, providerId = '' }: Run):
 async function bringHome(run: Run, answer: MattingCallResult): Promise<MattingSegmentResult> {
   const trace = { resultUrl: answer.image_url, requestId: answer.request_id, elapsedMs: answer.elapsed_ms };
   const fail = (error: unknown) =>
-    end(run, { status: 'failed', error: `下载结果图失败：${describeFetchError(error)}`, ...trace });
+    end(run, { status: 'failed', error: `下载结果图失败：${describeFetchError(error)}`, ...trace }, true);
 
   // File, row and gallery item are one step behind the gate, so that a move of the data directory takes all or none.
   function keep(pieces: Uint8Array[]) {
@@ -125,9 +128,10 @@ function fileInGallery(resultPath: string) {
   }
 }
 
-function end(run: Run, outcome: Outcome): MattingSegmentResult {
+/** With `staysOpen` a later start may still bring what the cloud was making. */
+function end(run: Run, outcome: Outcome, staysOpen = false): MattingSegmentResult {
   const result = { taskId: run.taskId, ...outcome };
-  recordEnd(result);
+  recordEnd(result, staysOpen);
   broadcastProgress(run, 'done', result.error);
   return result;
 }

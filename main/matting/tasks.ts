@@ -1,7 +1,8 @@
 // One row for each run. Files and gallery items do not go with it.
 import { INTERRUPTED } from '#common/errors';
 import type { MattingSegmentInput, MattingSegmentResult, MattingTask } from '#common/records/matting';
-import { getCloudAccountId } from '#main/cloud/cloudLogin';
+import { askedForSince } from '#main/core/lastingTasks';
+import { toFlag } from '#main/core/store/columns';
 import { getDatabase } from '#main/core/store/database';
 
 const KEPT_ERROR = 1000;
@@ -33,31 +34,36 @@ export function recordStart(id: string, input: MattingSegmentInput): void {
     .run(id, source, providerId ?? '', localPath, canvasProjectId ?? '', canvasNodeId ?? '', new Date().toISOString());
 }
 
+interface OpenTask extends MattingTask {
+  /** By which the cloud knows the task; empty once it has brought the picture or told the end */
+  open_task_id: string;
+}
+
 /** From now on a later start can bring the result. */
-export function recordCloudTask(id: string, cloudTaskId: string): void {
+export function recordCloudTask(id: string, cloudTaskId: string, accountId: number): void {
   getDatabase()
-    .prepare('UPDATE matting_tasks SET aliyun_request_id = ?, account_id = ? WHERE id = ?')
-    .run(cloudTaskId, getCloudAccountId(), id);
+    .prepare('UPDATE matting_tasks SET open_task_id = ?, account_id = ? WHERE id = ?')
+    .run(cloudTaskId, accountId, id);
 }
 
-/** What the cloud was cutting out for this account when the application ended, and nobody has asked for since */
-export function listInterruptedTasks(accountId: number): MattingTask[] {
+/** What this account has paid for and has not got */
+export function listOpenTasks(accountId: number): OpenTask[] {
   return getDatabase()
-    .prepare<[string, number], MattingTask>(
-      "SELECT * FROM matting_tasks WHERE status = 'failed' AND error = ? AND account_id = ?",
+    .prepare<[number, string], OpenTask>(
+      "SELECT * FROM matting_tasks WHERE open_task_id <> '' AND account_id = ? AND created_at > ?",
     )
-    .all(INTERRUPTED, accountId);
+    .all(accountId, askedForSince());
 }
 
-export function recordEnd(outcome: MattingSegmentResult): void {
+export function recordEnd(outcome: MattingSegmentResult, staysOpen: boolean): void {
   const { taskId, status, error = '', resultPath = '', resultUrl = '', requestId = '', elapsedMs = 0 } = outcome;
   getDatabase()
     .prepare(
       `UPDATE matting_tasks SET status = ?, error = ?, result_path = ?, result_url = ?, aliyun_request_id = ?,
-         elapsed_ms = ?
+         elapsed_ms = ?, open_task_id = iif(?, open_task_id, '')
        WHERE id = ?`,
     )
-    .run(status, error.slice(0, KEPT_ERROR), resultPath, resultUrl, requestId, elapsedMs, taskId);
+    .run(status, error.slice(0, KEPT_ERROR), resultPath, resultUrl, requestId, elapsedMs, toFlag(staysOpen), taskId);
 }
 
 /** At the start: no run outlives the application. The start goes on whatever happens here. */

@@ -1,5 +1,6 @@
 // Brings a file of any earlier version up to date. No version is stored: each step looks whether it has work to do.
 import type { Database } from 'better-sqlite3';
+import { INTERRUPTED } from '#common/errors';
 
 type Step = (database: Database) => void;
 
@@ -111,6 +112,11 @@ const STEPS: Step[] = [
          generation_id TEXT PRIMARY KEY REFERENCES image_generations(id) ON DELETE CASCADE, task_id ${TEXT},
          account_id ${COUNT}, canvas_project_id ${TEXT}, canvas_node_id ${TEXT}, conversation_id ${TEXT})`),
   addColumns('matting_tasks', { account_id: COUNT }),
+  addColumns('matting_tasks', { open_task_id: 'TEXT' }),
+  // Null where a version without this column wrote the row. What it left open had the cloud's id in another one.
+  run(`UPDATE matting_tasks SET open_task_id = aliyun_request_id
+       WHERE open_task_id IS NULL AND account_id > 0
+         AND (status = 'processing' OR status = 'failed' AND error = '${INTERRUPTED}')`),
 ];
 
 export function runMigrations(database: Database): void {

@@ -1,6 +1,7 @@
 // Asks a service about a task until that task has ended.
 import { messageOf } from '#common/errors';
 import type { Response } from '#main/core/http';
+import { TaskEnded } from '#main/core/lastingTasks';
 import { readAnswer } from './answers';
 import { quoteService, readResponseError } from './errorTexts';
 import type { Answer } from './parseAnswer';
@@ -24,9 +25,6 @@ interface AsyncTaskPollConfig<Result> {
   /** The result; nothing while the task runs. Throws when it has failed. */
   parseStatus(record: Answer): Result | undefined;
 }
-
-/** The service has said how the task ended: no later question will bring its picture. */
-export class TaskEnded extends Error {}
 
 /** Neither a record nor a failure after a renewed login. */
 type Cycle = { record?: Answer; failure?: string; isUnanswered?: boolean };
