@@ -18,7 +18,7 @@ import { startKnowledge } from './knowledge/lifecycle';
 import { resumeCutOuts } from './matting/segment';
 import { endInterruptedTasks } from './matting/tasks';
 import { runSeeders } from './seeders';
-import { connectVideoSaves, startAutoDownloadScheduler } from './video/scheduler';
+import { connectVideoSaves, startVideoSaves } from './video/autoSave';
 import { followUnfinishedVideos } from './video/unfinished';
 
 export { backUpWhenDue } from './backup/autoBackup';
@@ -43,7 +43,7 @@ export async function startServices() {
   resumePictures();
   void runStartupTasks();
   lookForDueBackups();
-  startAutoDownloadScheduler();
+  startVideoSaves();
   void startKnowledge();
   if (!isFirstLaunch()) prepareSkillsSoon(); // at first the user may still choose another directory
 }

@@ -33,7 +33,7 @@ export function currentDownloadStatus(record: VideoGeneration): VideoDownloadSta
 }
 
 /** Whether a report starts a save. After a failure none does: they come every few seconds, and would use up its attempts. */
-export function shouldAutoDownload(record: VideoGeneration): boolean {
+export function shouldAutoSave(record: VideoGeneration): boolean {
   return (
     record.status === 'completed' &&
     preferredAddress(record) !== '' &&

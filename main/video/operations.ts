@@ -1,10 +1,10 @@
 import { withWindow } from '#common/protocol/operations';
 import { withoutNotes } from '#main/core/images';
+import { saveWaitingVideos } from './autoSave';
 import { deleteGeneration, getDeletedGenerationIds, listGenerations } from './library';
 import { getGeneration, selectUnfinishedIds } from './records';
 import { saveGenerationVideo } from './save';
 import { downloadRemoteVideo } from './saveAs';
-import { runPendingDownloads } from './scheduler';
 import { awaitVideoOrder, submitVideoTask } from './submit';
 import { syncCloudTask, syncCloudTasks } from './sync';
 
@@ -21,7 +21,7 @@ export const videoGenOperations = {
   syncTasks: syncCloudTasks,
   save: saveGenerationVideo,
   delete: deleteGeneration,
-  runPendingDownloads,
+  runPendingDownloads: saveWaitingVideos,
 };
 
 export const cloudVideoOperations = {

@@ -11,10 +11,10 @@ import { registerWindow } from '#main/core/windows';
 import { startServer } from '#main/testing/httpServer';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
+import { connectVideoSaves, startVideoSaves } from './autoSave';
 import { mergeTask } from './mergeTask';
 import { cloudVideoOperations, videoGenOperations as videos } from './operations';
 import { findGeneration, parseRow, writeGeneration } from './records';
-import { connectVideoSaves, startAutoDownloadScheduler } from './scheduler';
 import { finishedTask, hoursAgo } from './testing';
 import { allowTransfers } from './transfer';
 
@@ -194,7 +194,7 @@ describe('saving without a click', () => {
     await startHeldSave('a');
     expect(await videos.runPendingDownloads()).toMatchObject({ attempted: 0 }); // a running transfer is not stale
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
-    startAutoDownloadScheduler();
+    startVideoSaves();
     videos.syncTask({ task: finishedTask('b', `${server.url}/v`) });
     await whileOthersWait(async () => {
       await vi.advanceTimersByTimeAsync(400_000);

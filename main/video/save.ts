@@ -1,4 +1,4 @@
-// Saves the video of a record into the library, for the user and for the scheduler alike.
+// Saves the video of a record into the library, asked for or not.
 import { statSync } from 'node:fs';
 import type { VideoGeneration, VideoSaveResult } from '#common/records/videoGeneration';
 import { removeCreationFile } from '#main/canvas/neededFiles';

@@ -2,10 +2,10 @@
 import type { VideoGeneration, VideoTaskSyncInput } from '#common/records/videoGeneration';
 import { getDatabase } from '#main/core/store/database';
 import { pushToAllWindows } from '#main/core/windows';
-import { currentDownloadStatus, shouldAutoDownload } from './downloadState';
+import { queueAutoSave } from './autoSave';
+import { currentDownloadStatus, shouldAutoSave } from './downloadState';
 import { cloudTaskIdOf, mergeTask } from './mergeTask';
 import { findGeneration, parseRow, writeGeneration } from './records';
-import { queueAutoDownload } from './scheduler';
 
 const NO_ID = '缺少视频任务 ID';
 
@@ -29,7 +29,7 @@ function syncAll(inputs: VideoTaskSyncInput[]): VideoGeneration[] {
   const records = getDatabase().transaction(() => inputs.flatMap((input) => mirror(input) ?? []))();
   for (const record of records) {
     pushToAllWindows('videoGen:updated', record);
-    if (shouldAutoDownload(record)) queueAutoDownload(record.id);
+    if (shouldAutoSave(record)) queueAutoSave(record.id);
   }
   return records;
 }

@@ -21,7 +21,7 @@ let passTimers: NodeJS.Timeout[] = [];
 
 const logFailure = (what: string) => (error: unknown) => console.error(`[VideoGen] ${what} download failed:`, error);
 
-export function queueAutoDownload(id: string): void {
+export function queueAutoSave(id: string): void {
   if (queued.has(id) || isDownloading(id)) return;
   const save = () => {
     queued.delete(id);
@@ -39,7 +39,7 @@ function recoverStaleDownloads(): void {
 }
 
 /** One pass: corrects the stored states, then saves a few waiting videos one after another. */
-export function runPendingDownloads(limit = SAVES_PER_PASS): Promise<PendingDownloadReport> {
+export function saveWaitingVideos(limit = SAVES_PER_PASS): Promise<PendingDownloadReport> {
   return runTransfer(async (signal) => {
     recoverStaleDownloads();
     refreshLocalFileStatuses();
@@ -59,10 +59,10 @@ export function runPendingDownloads(limit = SAVES_PER_PASS): Promise<PendingDown
   });
 }
 
-export function startAutoDownloadScheduler(): void {
+export function startVideoSaves(): void {
   if (passTimers.length > 0) return;
   allowTransfers();
-  const pass = (what: string) => () => void runPendingDownloads().catch(logFailure(`${what} pending`));
+  const pass = (what: string) => () => void saveWaitingVideos().catch(logFailure(`${what} pending`));
   passTimers = [
     setTimeout(pass('startup'), FIRST_PASS_MS).unref(),
     setInterval(pass('scheduled'), PASS_INTERVAL_MS).unref(),
@@ -70,7 +70,7 @@ export function startAutoDownloadScheduler(): void {
 }
 
 /** When it has ended, nothing is being written and no partial file is left. */
-function stopAutoDownloadScheduler(): Promise<void> {
+function stopVideoSaves(): Promise<void> {
   for (const timer of [...passTimers, ...queued.values()]) clearTimeout(timer);
   passTimers = [];
   queued.clear();
@@ -79,5 +79,5 @@ function stopAutoDownloadScheduler(): Promise<void> {
 
 /** Called once at start: moves of the data directory and the quit steps stop the saving. */
 export function connectVideoSaves(): void {
-  registerBackgroundWork({ pause: stopAutoDownloadScheduler, resume: startAutoDownloadScheduler });
+  registerBackgroundWork({ pause: stopVideoSaves, resume: startVideoSaves });
 }
