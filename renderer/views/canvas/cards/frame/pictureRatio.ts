@@ -3,7 +3,7 @@ import { computed, inject, shallowReactive, watch } from 'vue';
 import { resolveSizeToPixelsDetailed } from '#common/pictures/imageSize';
 import { getUpstreamNodeData } from '../../engine/upstream';
 import type { OpenProject } from '../../project/openProject';
-import { makerOf } from '../../project/pictureUrls';
+import { bringerOf } from '../../project/pictureUrls';
 import { useOpenProject } from './cardContext';
 import { WAKE } from './resting';
 
@@ -12,7 +12,7 @@ const loaded = shallowReactive(new Map<string, number>());
 
 /** As the node that made the picture had ordered it; a cut-out is like what it was cut from. */
 function orderedRatio(open: OpenProject, image: string): number | undefined {
-  const maker = makerOf(image) ?? '';
+  const maker = bringerOf(image);
   const nodes = [open.getNode(maker)?.data, getUpstreamNodeData(open, maker, 'image-input')];
   const { size, tier_id: tierId } = nodes.find((data) => data?.size) ?? {};
   const sides = resolveSizeToPixelsDetailed(size, { modelId: open.project.image_model_id, tierId });
