@@ -56,7 +56,8 @@ export const coreToolDefs = [
           '已有的文本文件保持原来的换行符和编码（内容声明为 UTF-8 的除外），要改变它们请写入新文件，再用 copy 覆盖原文件',
       ),
       dest: text(
-        '目标路径（copy/rename 时使用）。以 / 结尾表示放入该文件夹，没有则自动创建；path 也以 / 结尾时，没有则改为该名称',
+        '目标路径（copy/rename 时使用）。以 / 结尾表示放入该文件夹，没有则自动创建；' +
+          '若 path 也是以 / 结尾的文件夹，而 dest 不存在，则改名为 dest',
       ),
       pattern: text('glob匹配模式（glob 时使用，如 *.pptx）'),
       data: { type: 'object', description: 'JSON数据对象（write_json 时使用）' },
