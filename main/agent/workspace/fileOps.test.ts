@@ -165,16 +165,16 @@ test.each([
   { path: '页.html', content: PAGE },
   { path: '页.html', content: PAGE, former: Buffer.from('\ufeff旧', 'utf-16le') },
   { path: '页.HTM', content: '<META http-equiv="Content-Type" content="text/html; charset=utf-8">中文' },
-  { path: '页.html', content: `<!-- <meta charset="gbk"> -->${PAGE}` },
+  { path: '页.php', content: `<!-- <meta charset="gbk"> -->${PAGE}` },
   { path: '图.svg', content: `<?xml version='1.0' encoding='utf-8'?><text>中文` },
   { path: '页.css', content: '@charset "UTF-8";/* 中文 */' },
-  { path: '脚本.py', content: 'print("中文")' },
-  { path: '运行.bat', content: '@echo off & chcp 65001 >nul\necho 中文' },
+  { path: '脚本.py', content: 'print("中文")\n\n# coding: gbk' },
+  { path: '运行.bat', content: '@echo off & chcp.com 65001 >nul\necho 中文' },
   { path: '数据.json', content: '"中文"' },
   { path: '页.html', content: `<meta charset="gbk"><textarea>${PAGE}`, isKept: true },
   { path: '脚本.py', content: '#!/usr/bin/python\n# -*- coding: gbk -*-\n# coding: utf-8 中文', isKept: true },
   { path: '运行.cmd', content: 'rem chcp 65001\necho 中文 chcp 65001', isKept: true },
-  { path: '说明.txt', content: PAGE, isKept: true },
+  { path: '说明.txt', content: '<?xml version="1.0" encoding="utf-8"?>中文', isKept: true },
   { path: '说明.md', content: PAGE, isKept: true },
 ])('a file becomes UTF-8 where its readers expect that of the new text: $path, $content', async (example) => {
   const { path, content, former = encodeGb18030('旧'), isKept } = example;
@@ -188,6 +188,7 @@ test.each([
   { former: Buffer.from('\ufeff旧\r\n'), content: '新\r\n', kept: '带 BOM 的 UTF-8 编码' },
   { former: Buffer.from('\ufeff旧\r\n'), content: '\ufeff新\n', kept: 'CRLF 换行符' },
   { former: encodeGb18030('旧\n'), content: 'new\r\n', kept: undefined },
+  { former: Buffer.from('\ufeff旧\n'), content: '\ufeff新\n', kept: undefined },
 ])('a write names what it kept, and the way to change it works: $kept', async ({ former, content, kept }) => {
   const write = (path: string) => run({ action: 'write', path, content });
   writeFileSync(inWorkspace('a.txt'), former);
