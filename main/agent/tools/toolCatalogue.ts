@@ -22,7 +22,7 @@ export const coreToolDefs = [
   coreTool(
     'file_ops',
     '文件系统操作：读取、写入、追加、列目录、创建目录、删除、复制、重命名、glob匹配、JSON读写、查找最新文件。' +
-      '同一回复中的 file_ops 和 run_command 按顺序逐个执行，有一个未成功，其后的 delete 就不执行',
+      '同一回复中的 file_ops 和 run_command 按顺序逐个执行，前面的写入、复制、移动或程序运行未成功时，delete 不执行',
     {
       action: {
         type: 'string',
