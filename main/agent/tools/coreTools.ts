@@ -25,7 +25,7 @@ interface CoreTool {
   isHarmless(args: Args): boolean;
 }
 
-const CHANGES_FILES: Record<FileAction, boolean> = {
+export const CHANGES_FILES: Record<FileAction, boolean> = {
   read: false,
   write: true,
   append: true,

@@ -2,10 +2,11 @@
 
 import type { ToolCall } from '#common/chat';
 import { messageOf } from '#common/errors';
-import { membersOf } from '#common/loose';
+import { entryOf, membersOf } from '#common/loose';
 import { throwIfAborted, unlessAborted } from '#main/core/abort';
 import { addMessage } from '#main/records/messages';
 import { needsApproval, requestToolApproval } from '../tools/approvals';
+import { CHANGES_FILES } from '../tools/coreTools';
 import { completeImageOrder } from '../tools/imageGenTool';
 import { MAX_TOOL_RESULT_CHARS, startOf } from '../tools/longTexts';
 import { AnswerWithFiles } from '../tools/serverAnswers';
@@ -150,13 +151,12 @@ function refuse(round: Round, call: ToolCall, { summary, error }: Refusal): Run 
   return async () => ({ text, isUndone: leavesUndone(round, call), hasOrderedImage: false });
 }
 
-/** All others change files, or were meant to: models also ask for actions that are none, such as "move". */
-const LEAVE_NOTHING_UNDONE = ['read', 'list', 'exists', 'stat', 'glob', 'read_json', 'find_latest', 'tree', 'delete'];
-
 /** Of a call that has failed or does not run. An exit code alone tells nothing: a copy may fail in silence too. */
 function leavesUndone({ selection }: Round, call: ToolCall): boolean {
   const { action, command } = parseArguments(call, selection) ?? {};
-  return isFileOps(call) ? !LEAVE_NOTHING_UNDONE.includes(String(action)) : !onlyLooks(String(command));
+  if (!isFileOps(call)) return !onlyLooks(String(command));
+  // Models also ask for actions that are none, such as "move", and mean to change files.
+  return action !== 'delete' && entryOf(CHANGES_FILES, String(action)) !== false;
 }
 
 async function runCall(round: Round, call: ToolCall, args: Args): Promise<Outcome> {
