@@ -20,7 +20,7 @@ export function validateCommand(command: string): void {
     throw new Error(`Blocked dangerous command: ${command}`);
 }
 
-/** Text in which the shell sees no signs of its own, as far as it is written on one line */
+/** Text that the shell takes as it is written, but for commands inside double quotes */
 const QUOTED = process.platform === 'win32' ? /"[^"]*"/g : /"(\\.|[^"\\])*"|'[^']*'|\\./g;
 
 /** Whether a command can do nothing but look at files: with no second one beside or inside it, and no file behind it. */

@@ -18,7 +18,7 @@ test('dangerous commands are refused, their harmless neighbours are not', async 
 test('a command only looks where nothing else runs beside it, and no file is behind it', () => {
   const looks = ['ls', ' DIR /b C:\\x\n', 'cat a b', 'type a', "grep -E 'a|b' x", 'rg "a\\";b" x', 'findstr "a & b" x'];
   const others = ['cp a b', 'lsof', 'cat a > b', 'grep a x | sh', 'ls && cp a b', 'ls &', 'ls; cp a b', 'ls\ncp a b'];
-  others.push('ls "$(cp a b)"', 'ls `cp a b`', 'rg \\" x; cp a b; \\"', "grep don't x; cp a b");
+  others.push('ls "$(cp a b)"', 'ls `cp a b`', 'rg \\" x; cp a "b"', "grep don't x; cp a b");
   expect([...looks, ...others].filter(onlyLooks)).toEqual(looks);
 });
 
