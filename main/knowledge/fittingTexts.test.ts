@@ -40,14 +40,16 @@ test.each([
     ],
   },
 ])('when $why, no request is repeated whole, and later ones are as large as it bears', async (given) => {
+  const vectorsOf = (texts: string[]) => texts.map(() => ({ embedding: Float32Array.of(1), tokenCount: 1 }));
   let request = 0;
   for (const expected of given.calls) {
     const sent: number[] = [];
     const outcomes = await embedFitting(Array(20).fill('字'), given.why, async (texts) => {
       sent.push(texts.length);
       if (given.isLate(texts.length, ++request)) throw new DOMException('', 'TimeoutError');
-      return texts.map(() => ({ embedding: Float32Array.of(1), tokenCount: 1 }));
+      return vectorsOf(texts);
     });
     expect([sent, outcomes.filter((outcome) => 'embedding' in outcome).length]).toEqual(expected);
+    await embedFitting(['字'], given.why, async (texts) => vectorsOf(texts)); // a question between, which is always in time
   }
 });
