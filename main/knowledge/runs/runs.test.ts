@@ -371,13 +371,18 @@ test('a run waits while the files are moved, and goes on afterwards', async () =
   expect(countChunkRows()).toEqual([45, 45]);
 });
 
-test('a document that waits is embedded while its old chunks are still being removed', async () => {
-  writeFileSync(join(folder, 'a.md'), '新');
-  addDocument(category, join(folder, 'a.md'), Array(3000).fill({ content: '旧', vector: [1] }), 'processing');
+test('the removal of old chunks takes none that a run makes meanwhile', async () => {
+  writeFileSync(join(folder, 'a.md'), textOf(25));
+  const old = { content: '旧', vector: [1] };
+  const id = addDocument(category, join(folder, 'a.md'), [old], 'processing');
+  addDocument(category, 'slow to remove', Array(3000).fill(old), 'processing');
   const removed = startKnowledge();
-  expect(await vectorize.all(window)).toEqual({ processed: 1, failed: 0 });
-  await removed;
-  expect([states(), countChunkRows()]).toEqual([['ready 1'], [1, 1]]);
+  service.answer = (request) => (request === 2 ? removed.then(() => undefined) : undefined);
+  await vectorize.document(window, id);
+  expect([states(), countChunkRows()]).toEqual([
+    ['ready 25', 'pending 0'],
+    [25, 25],
+  ]);
 });
 
 test('at the start a document whose run was cut short waits again, and the others are as they were', async () => {
