@@ -59,6 +59,7 @@ export function startTestBackEnd(otherNamespaces = {}) {
     listNodes,
     listEdges,
     getProject: (id: string) => projects.get(id) ?? null,
+    getNode: (id: string) => nodes.get(id) ?? null,
     updateProject: (id: string, fields: object) => Object.assign(projects.get(id) as object, fields),
     updateNode: (id: string, changes: object) =>
       nodes.has(id) ? Object.assign(nodes.get(id) as object, changes) : null,

@@ -47,6 +47,19 @@ test('nodes that a closed window left running or blocked can be run again, unles
   await expect.poll(() => anyRunning.value).toBe(false);
 });
 
+test('a card that had given up its order waits again when the back end fetches it, also in a project that was held', async () => {
+  let endOrder = (_: null) => {};
+  backEnd = startTestBackEnd({ imageGen: { invoke: () => new Promise((resolve) => (endOrder = resolve)) } });
+  const id = backEnd.add({ nodes: { a: ['text2img', { status: 'error', order_id: 'o' }] } });
+  const release = (await load(id)).hold();
+  await api.canvas.invoke('updateNode', 'a', { data: { status: 'running', order_id: 'o' } });
+  expect((await load(id)).getNode('a')?.data.status).toBe('running');
+  expect(anyRunning.value).toBe(true);
+  endOrder(null);
+  await expect.poll(() => backEnd.stored('a')?.status).toBe('idle');
+  release();
+});
+
 test('a load that fails, finds nothing or is overtaken changes nothing', async () => {
   const [slow, quick] = [addChain(), backEnd.add({ nodes: {} })];
   const loads = await Promise.all([store.loadProject(slow), store.loadProject(quick), store.loadProject(quick)]);

@@ -15,6 +15,15 @@ async function readProject(id: string): Promise<OpenProject | undefined> {
   return project ? createOpenProject(project, nodes, edges) : undefined;
 }
 
+/** Since a new sign-in the back end may be fetching what a card had given up: records that were held don't know of it. */
+async function noteOrdersTakenUp(held: OpenProject) {
+  for (const node of held.nodes) {
+    if (node.data.status !== 'error' || !node.data.order_id) continue;
+    const stored = await api.canvas.invoke('getNode', node.id);
+    if (stored?.data.status === 'running') node.data = stored.data;
+  }
+}
+
 /**
  * Runs live in the pages alone, so the store keeps "running" and "blocked" when the window closes during one. The cards
  * show at once that it has ended, even where that cannot be stored.
@@ -49,7 +58,9 @@ export const useCanvasStore = defineStore('canvas', () => {
   /** Answers nothing for an id that names no project, and when a later load has begun meanwhile. */
   async function loadProject(id: string): Promise<OpenProject | undefined> {
     const load = ++latestLoad;
-    const read = getHeldProject(id) ?? (await readProject(id));
+    const held = getHeldProject(id);
+    if (held) await noteOrdersTakenUp(held);
+    const read = held ?? (await readProject(id));
     if (!read || load !== latestLoad) return undefined;
     const open = getHeldProject(id) ?? read; // work on it may have begun during the reading
     const waiting = resumeOrders(open, ENGINE_SERVICES);
