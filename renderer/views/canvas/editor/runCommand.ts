@@ -19,7 +19,9 @@ export async function runOrStop(open: OpenProject): Promise<void> {
     return;
   }
   const isRefused = anyRunning.value; // the warnings are then another run's
+  const isEmpty = !open.nodes.length;
   const result = await runWorkflow(open);
+  if (!isEmpty && !open.nodes.length) return; // the project was deleted, and by now another may run
   const { ok, message } = isRefused ? result : report(result);
   showToast(message, ok ? { kind: 'success', duration: 3000 } : { kind: 'error', duration: 5000 });
 }
