@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getDatabase } from '#main/core/store/database';
@@ -140,7 +140,8 @@ test.each([
   const node = addNode();
   const { image_path } = await canvas.saveNodeImage(id, node, picture());
   const [painted, filmed] = [`${node}_painted-${what}.png`, `${node}_filmed-${what}-1.mp4`];
-  for (const name of [painted, filmed]) writeFileSync(join(dataDir, 'canvas', id, name), '');
+  const saving = `${node}_coming-${what}.mp4.1a2b3c4d.tmp`;
+  for (const name of [painted, filmed, saving]) writeFileSync(join(dataDir, 'canvas', id, name), '');
   const result_path = `canvas/${id}/${painted}`;
   getDatabase()
     .prepare('INSERT INTO image_generations (id, session_id, result_path) VALUES (?, ?, ?)')
@@ -154,13 +155,14 @@ test.each([
 
   expect([await remove(id, node), await remove(id, node)]).toEqual([true, false]);
   expect([files(), getItem(uploaded ?? ''), getItem(kept ?? '')]).toEqual([
-    [filmed, painted].sort(),
+    [filmed, painted, saving].sort(),
     null,
     expect.anything(),
   ]);
   expect(videos.getUnfinishedIds()).toContain(`coming-${what}`);
   expect(canvas.listCharacters(id)).toHaveLength(what === 'node' ? 1 : 0);
 
+  rmSync(join(dataDir, 'canvas', id, saving)); // as the save does at its end
   await images.deleteGeneration(`painted-${what}`);
   expect([files(), getItem(kept ?? '')]).toEqual([[filmed], null]);
   await videos.delete(`filmed-${what}`, true);
@@ -184,12 +186,12 @@ const CREATIONS = {
 test.each([
   { kind: 'picture', order: ['record', 'maker', 'viewer'] },
   { kind: 'video', order: ['record', 'viewer', 'maker'] },
-  { kind: 'video', order: ['maker', 'record', 'viewer'] },
-  { kind: 'picture', order: ['viewer', 'maker', 'record'] },
+  { kind: 'picture', order: ['maker', 'record', 'viewer'] },
+  { kind: 'video', order: ['viewer', 'maker', 'record'] },
 ] as const)('a $kind goes with the last that needs it: $order', async ({ kind, order }) => {
   const { id, addNode, files } = newProject();
   const [maker, viewer] = [addNode(), addNode()];
-  const creation = crypto.randomUUID();
+  const creation = `${crypto.randomUUID()}-7`; // looks like a name that was taken
   const result_path = `canvas/${id}/${maker}_${creation}.${kind}`;
   mkdirSync(join(dataDir, 'canvas', id), { recursive: true });
   writeFileSync(join(dataDir, result_path), '');
@@ -197,7 +199,7 @@ test.each([
   const removals = {
     record: CREATIONS[kind](creation, result_path),
     maker: () => canvas.deleteNode(maker),
-    viewer: () => canvas.updateNode(viewer, { data: { result_path: 'images/another.png' } }),
+    viewer: () => canvas.deleteNode(viewer),
   };
   const left = [];
   for (const step of order) {
@@ -225,6 +227,16 @@ test('of a card that ran twice, an earlier creation goes with its record, and an
   expect(files().map((name) => `canvas/${id}/${name}`)).toEqual([cut, shown]);
   canvas.deleteNode(node);
   expect(files()).toEqual([]);
+});
+
+test('a character keeps its picture when a card that shows it goes', async () => {
+  const { id, addNode, files } = newProject();
+  const card = addNode();
+  const { image_path } = await canvas.saveNodeImage(id, card, picture());
+  const { ref_image_path } = await canvas.createCharacter(id, { ref_image_path: image_path });
+  canvas.updateNode(card, { data: { image_path: ref_image_path } });
+  canvas.deleteNode(card);
+  expect(files().map((name) => `canvas/${id}/${name}`)).toEqual([ref_image_path]);
 });
 
 test('what is still being made for a deleted project leaves no file', async () => {

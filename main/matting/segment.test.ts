@@ -257,6 +257,7 @@ test.each<{ why: string; answer: typeof answers }>([
   Object.assign(answers, working);
   asked = [];
   resumeCutOuts(8);
+  expect(await matting.awaitTask('cut')).toMatchObject({ status: 'failed' }); // another account's
   for (const _twice of 'ab') expect(await signIn()).toMatchObject({ status: 'completed', error: '' });
   expect(asked.map(({ url }) => url)).toEqual(['/api/gateway/matting/status/cut%2F1', '/result.png']);
   expect(getNode('n')?.data.status).toBe('running');

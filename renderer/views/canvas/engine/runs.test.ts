@@ -119,17 +119,19 @@ test('single nodes run side by side but not beside a whole run, and keep what is
 test('a node or project that is deleted while it works holds up no other run', async () => {
   const { open } = openTestProject(branches('ab', 1));
   const { open: other } = openTestProject(branches('c', 1));
+  const { open: third } = openTestProject(branches('d', 1));
   const model = heldModel();
-  const single = executeSingleNode(open, 'a', model.services);
-  await model.called('a');
+  const singles = [executeSingleNode(open, 'a', model.services), executeSingleNode(third, 'd', model.services)];
+  await Promise.all([model.called('a'), model.called('d')]);
   await open.removeNode('a');
+  third.empty();
   const run = runWorkflow(open, model.services);
   await model.called('b');
   open.empty();
   const otherRun = runWorkflow(other, model.services);
   await model.called('c');
-  await Promise.all([model.answer('a'), model.answer('b')]);
-  await Promise.all([single, run]);
+  await Promise.all(['a', 'b', 'd'].map((text) => model.answer(text)));
+  await Promise.all([...singles, run]);
   expect(anyRunning.value).toBe(true); // the other one
   await model.answer('c');
   expect([await otherRun, anyRunning.value]).toEqual([{ ok: true, message: '2 个节点完成' }, false]);

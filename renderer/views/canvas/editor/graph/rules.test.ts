@@ -32,13 +32,13 @@ test('a node snaps to the nearest other top within less than 8 px, the older of 
 test('a new card hides no corner of another, also where an earlier one has gone', () => {
   const nodes: NodePosition[] = [{ id: 'far', position_x: 500, position_y: 900 }];
   const add = (id: string) => {
-    const { x, y } = findFreePlace(nodes, { x: 400.1, y: 200.1 });
+    const { x, y } = findFreePlace(nodes, { x: 400 + nodes.length, y: 200 }); // the canvas has moved a little
     nodes.push({ id, position_x: x, position_y: y });
-    return Math.round(x);
+    return x;
   };
-  expect(['a', 'b', 'c'].map(add)).toEqual([400, 432, 464]);
+  expect(['a', 'b', 'c'].map(add)).toEqual([401, 434, 467]);
   nodes.splice(1, 1);
-  expect(add('d')).toBe(496);
+  expect(add('d')).toBe(499);
 });
 
 test('nodes are numbered within their type by age, then by id', () => {
