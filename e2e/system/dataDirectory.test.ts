@@ -24,6 +24,27 @@ async function restartWith(act: (page: Page) => Promise<unknown>): Promise<Page>
   return application.page();
 }
 const dataDir = (page: Page) => page.evaluate(() => api.dataDir.get());
+const agents = async (page: Page) => (await page.evaluate(() => api.bot.invoke('list'))).map(({ name }) => name);
+
+/** Makes an agent, and restarts into another directory. */
+function leaveFor(dir: string, name: string): Promise<Page> {
+  return restartWith((page) =>
+    page.evaluate(
+      async ([to, agent]) => {
+        await api.bot.invoke('create', { name: agent });
+        await api.dataDir.set(to);
+        void api.app.relaunch();
+      },
+      [dir, name] as const,
+    ),
+  );
+}
+
+async function migrate(asking: Page) {
+  await asking.getByRole('button', { name: '迁移数据' }).click();
+  await asking.getByText('数据迁移完成').waitFor();
+  await asking.getByLabel('同时删除旧目录中的数据').check();
+}
 
 test('a newcomer picks the data directory, and the application restarts into it without asking about old data', async () => {
   application = startApplication({ userData, dialogs: [root, folder] });
@@ -45,19 +66,8 @@ test('a newcomer picks the data directory, and the application restarts into it 
 });
 
 test('after a later change the data come over, and the old directory goes when asked, or is said to stay', async () => {
-  const page = await restartWith((before) =>
-    before.evaluate(async (dir) => {
-      await api.bot.invoke('create', { name: '我的助手' });
-      await api.dataDir.set(dir);
-      void api.app.relaunch();
-    }, secondDir),
-  );
-  async function migrate(asking: Page) {
-    await asking.getByRole('button', { name: '迁移数据' }).click();
-    await asking.getByText('数据迁移完成').waitFor();
-    await asking.getByLabel('同时删除旧目录中的数据').check();
-  }
-  expect(await page.evaluate(() => api.bot.invoke('list'))).toEqual([]);
+  const page = await leaveFor(secondDir, '我的助手');
+  expect(await agents(page)).toEqual([]);
   await migrate(page);
   writeFileSync(join(firstDir, '刚写好.md'), '');
   await page.getByRole('button', { name: '立即重启' }).click();
@@ -67,6 +77,15 @@ test('after a later change the data come over, and the old directory goes when a
   await migrate(again);
   const after = await restartWith(() => again.getByRole('button', { name: '立即重启' }).click());
   expect(await dataDir(after)).toBe(secondDir);
-  expect((await after.evaluate(() => api.bot.invoke('list'))).map(({ name }) => name)).toEqual(['我的助手']);
+  expect(await agents(after)).toEqual(['我的助手']);
   expect(existsSync(firstDir)).toBe(false);
+});
+
+test('whoever then takes the default directory, which the first launch had left, finds everything there', async () => {
+  const page = await leaveFor(userData, '新的助手');
+  await migrate(page);
+  const after = await restartWith(() => page.getByRole('button', { name: '立即重启' }).click());
+  expect(await dataDir(after)).toBe(userData);
+  expect((await agents(after)).sort()).toEqual(['我的助手', '新的助手']);
+  expect(existsSync(secondDir)).toBe(false);
 });

@@ -30,7 +30,7 @@ test('a chosen directory is created at once, used from the next start, and the l
   const after = await restart();
   expect(after.getDataDir()).toBe(chosen);
   expect(after.isDataDirActivated()).toBe(true);
-  expect(after.readDataDirConfig()).toEqual({ dataDir: chosen, oldDataDir: userData });
+  expect(after.readDataDirConfig()).toEqual({ dataDir: chosen, oldDataDir: userData, outdatedDirs: [] });
   expect(after.setDataDir(chosen)).toEqual({ ok: true, needsRelaunch: false });
 
   rmSync(chosen, { recursive: true });
@@ -71,7 +71,7 @@ test('the first launch is over with the first choice and leaves no directory beh
   expect(first.isFirstLaunch()).toBe(true);
   expect(first.initDataDir(chosen)).toEqual({ ok: true, needsRelaunch: true });
   expect(first.isFirstLaunch()).toBe(false);
-  expect(first.readDataDirConfig()).toEqual({ dataDir: chosen, freshDatabase: userData });
+  expect(first.readDataDirConfig()).toEqual({ dataDir: chosen, outdatedDirs: [userData] });
 
   rmSync(configFile);
   expect((await restart()).isFirstLaunch()).toBe(false); // an older installation in the default directory

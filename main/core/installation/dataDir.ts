@@ -48,8 +48,8 @@ interface DataDirConfig {
   dataDir?: string;
   /** The directory used before the last change, while its files may still be taken over. */
   oldDataDir?: string;
-  /** A directory whose database may give way: the application made it by itself, or its records have moved on. */
-  freshDatabase?: string;
+  /** Directories whose data give way to those that come: the application made them by itself, or they have moved on. */
+  outdatedDirs?: string[];
   /** Whether the old directory's database has come over, so that deleting that directory loses none. */
   tookDatabase?: boolean;
   /** Whether the old directory's files have come over. It is still named, since the user may want it deleted. */
@@ -71,12 +71,17 @@ export function readDataDirConfig(): DataDirConfig {
   const path = configPath();
   try {
     const config: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    if (isRecord(config)) return config;
+    if (isRecord(config)) return withOutdatedDirs(config);
     throw new Error('不是有效的配置');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
     throw new Error(`无法读取数据目录配置 ${path}：${messageOf(error)}`, { cause: error });
   }
+}
+
+/** Earlier versions named one at most. */
+function withOutdatedDirs({ freshDatabase, ...config }: DataDirConfig & { freshDatabase?: string }): DataDirConfig {
+  return freshDatabase ? { ...config, outdatedDirs: [freshDatabase] } : config;
 }
 
 export function writeDataDirConfig(config: DataDirConfig): void {
@@ -117,7 +122,7 @@ export function noteFreshDatabase(): boolean {
   const config = readDataDirConfig();
   const dir = getDataDir();
   if (config.oldDataDir && config.dataDir === dir && config.oldDataDir !== dir) {
-    writeDataDirConfig({ ...config, freshDatabase: dir });
+    writeDataDirConfig({ ...config, outdatedDirs: [...outdatedBeside(config), dir] });
     return false;
   }
   return existsSync(join(dir, 'backups')) || (config.dataDir === dir && !existsSync(join(dir, DATA_DIR_MARKER)));
@@ -163,45 +168,46 @@ function tryWriting(dir: string): void {
 function leaveDirInUse(config: DataDirConfig, chosen: string, leavesData: boolean): DataDirConfig {
   const inUse = getDataDir();
   if (inUse === chosen || isRootDir(inUse)) return config;
-  if (!leavesData) return { ...config, freshDatabase: inUse }; // should the user ever come back to it
-  const { oldDataDir, freshDatabase, earlierDirs = [] } = config;
-  const waiting = (oldDataDir && freshDatabase === inUse ? [oldDataDir, ...earlierDirs] : []).filter(
+  if (!leavesData) return { ...config, outdatedDirs: [inUse] }; // should the user ever come back to it
+  const { oldDataDir, outdatedDirs = [], earlierDirs = [] } = config;
+  const waiting = (oldDataDir && outdatedDirs.includes(inUse) ? [oldDataDir, ...earlierDirs] : []).filter(
     (dir) => dir !== chosen,
   );
   return {
     ...withoutOldDir(config),
     oldDataDir: inUse,
     ...(waiting.length && { earlierDirs: waiting }),
-    ...(freshDatabase === chosen && { freshDatabase }),
+    outdatedDirs: outdatedDirs.filter((dir) => dir !== inUse), // what was done here since is the user's own
   };
 }
 
-function withoutOldDir({
-  oldDataDir,
-  freshDatabase,
-  tookDatabase,
-  hasMoved,
-  earlierDirs,
-  ...rest
-}: DataDirConfig): DataDirConfig {
+function withoutOldDir({ oldDataDir, tookDatabase, hasMoved, earlierDirs, ...rest }: DataDirConfig): DataDirConfig {
   return rest;
+}
+
+/** Records that the old directory's files have come over. Should the user ever come back to it, it gives way in turn. */
+export function noteMoved(): void {
+  const config = readDataDirConfig();
+  const left = config.tookDatabase && config.oldDataDir ? [config.oldDataDir] : [];
+  writeDataDirConfig({ ...config, outdatedDirs: [...outdatedBeside(config), ...left], hasMoved: true });
 }
 
 /** Forgets the directory used before; its files stay where they are. One that was still waiting takes its place. */
 export function clearOldDataDir(): void {
   const config = readDataDirConfig();
-  const [next, ...later] = config.earlierDirs ?? [];
-  const waiting: DataDirConfig = next
-    ? {
-        oldDataDir: next,
-        // What came from a directory that began empty gives way as well.
-        freshDatabase: config.tookDatabase ? config.dataDir : config.freshDatabase,
-        ...(later.length && { earlierDirs: later }),
-      }
-    : {};
-  // Should the user ever come back to it
-  const left: DataDirConfig = config.hasMoved && config.tookDatabase ? { freshDatabase: config.oldDataDir } : {};
-  writeDataDirConfig({ ...withoutOldDir(config), ...left, ...waiting });
+  const { dataDir = '', tookDatabase, outdatedDirs, earlierDirs: [next, ...later] = [] } = config;
+  const givesWay = next && (tookDatabase || outdatedDirs?.includes(dataDir)); // also what came from one that began empty
+  writeDataDirConfig({
+    ...withoutOldDir(config),
+    outdatedDirs: [...outdatedBeside(config), ...(givesWay ? [dataDir] : [])],
+    ...(next && { oldDataDir: next }),
+    ...(later.length && { earlierDirs: later }),
+  });
+}
+
+/** All but the one in use */
+function outdatedBeside({ dataDir, outdatedDirs = [] }: DataDirConfig): string[] {
+  return outdatedDirs.filter((dir) => dir !== dataDir);
 }
 
 /** Records that the application has used a directory. */

@@ -32,7 +32,7 @@ vi.mock('node:fs/promises', async (importOriginal) => {
 });
 
 const userData = useTemporaryUserData();
-const newDir = join(userData, '..', `${userData.split('/').pop()}-new`);
+const [newDir = '', thirdDir = ''] = ['new', 'third'].map((name) => `${userData}-${name}`);
 
 /** A new process on the same folders. */
 async function restart() {
@@ -62,7 +62,7 @@ const keptDatabases = (dir: string) => readdirSync(dir).filter((name) => /^trell
 
 beforeEach(() => {
   disk.undeletable = '';
-  for (const dir of [userData, newDir]) rmSync(dir, { recursive: true, force: true });
+  for (const dir of [userData, newDir, thirdDir]) rmSync(dir, { recursive: true, force: true });
   mkdirSync(userData);
   vi.spyOn(console, 'log').mockImplementation(() => {});
   return () => rmSync(newDir, { recursive: true, force: true });
@@ -177,7 +177,7 @@ test('files that still wait when the directory changes again are asked about aft
   expect(later.getSetting('temperature')).toBe('old');
   expect(keptDatabases(last)).toHaveLength(1);
   later.abandonOldDataDir();
-  expect(later.readDataDirConfig()).toEqual({ dataDir: last, freshDatabase: userData });
+  expect(later.readDataDirConfig()).toEqual({ dataDir: last, outdatedDirs: [newDir, userData] });
 });
 
 test('whoever comes back to a directory whose data have moved on finds the newest records and files there', async () => {
@@ -195,6 +195,44 @@ test('whoever comes back to a directory whose data have moved on finds the newes
   expect(back.getSetting('temperature')).toBe('new');
   expect(read(join(userData, 'images/s/a.png'))).toBe('new');
   expect(keptDatabases(userData)).toHaveLength(1);
+});
+
+test('whoever moves to a directory that they were in before, or that the first launch left, finds the newest there', async () => {
+  (await restart()).initDataDir(newDir);
+  let app = await restart();
+  for (const [index, dir] of [thirdDir, userData, newDir, thirdDir].entries()) {
+    const newest = `after ${index} moves`;
+    const file = join(app.getDataDir(), 'images/s/a.png');
+    app.setSetting('temperature', newest);
+    write(app.getDataDir(), { 'images/s/a.png': newest });
+    utimesSync(file, index, index);
+    app.setDataDir(dir);
+    app = await restart();
+    expect(await app.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
+    await app.migrateFiles(() => {});
+    expect([app.getSetting('temperature'), read(join(dir, 'images/s/a.png'))]).toEqual([newest, newest]);
+  }
+});
+
+test('a directory that is in use again keeps what was done there', async () => {
+  await changeDirectory();
+  await (await restart()).migrateFiles(() => {});
+  for (const [dir, work] of [
+    [userData, 'own'],
+    [newDir, 'newer'],
+  ] as const) {
+    const app = await restart();
+    await app.checkMigration();
+    app.setDataDir(dir);
+    const there = await restart();
+    there.abandonOldDataDir();
+    there.setSetting('temperature', work);
+  }
+  (await restart()).setDataDir(userData);
+  const back = await restart();
+  expect(await back.checkMigration()).toMatchObject({ conflicts: expect.arrayContaining(['trellisk.db']) });
+  await back.migrateFiles(() => {});
+  expect(back.getSetting('temperature')).toBe('own');
 });
 
 test("the database that the first launch left in the default directory is nobody's", async () => {
@@ -267,7 +305,7 @@ test('an old directory that has gone is forgotten, and one reached through a lin
   started.writeDataDirConfig({ dataDir: newDir, oldDataDir: join(userData, 'gone') });
   const after = await restart();
   expect(await after.checkMigration()).toMatchObject({ needed: false, conflicts: [] });
-  expect(after.readDataDirConfig()).toEqual({ dataDir: newDir });
+  expect(after.readDataDirConfig()).toEqual({ dataDir: newDir, outdatedDirs: [] });
 
   symlinkSync(newDir, join(userData, 'link'));
   after.writeDataDirConfig({ dataDir: newDir, oldDataDir: join(userData, 'link') });

@@ -20,6 +20,7 @@ import {
   getDataDir,
   INSTALLATION_FILES,
   isDataDirActivated,
+  noteMoved,
   readDataDirConfig,
   writeDataDirConfig,
   writeMarker,
@@ -44,10 +45,10 @@ interface Move {
 
 /** The change of directory whose files may still come over, with real paths, since links can hide that two are one. */
 function pendingMove(): Move | undefined {
-  const { dataDir, oldDataDir, freshDatabase } = readDataDirConfig();
+  const { dataDir, oldDataDir, outdatedDirs } = readDataDirConfig();
   if (!dataDir || !oldDataDir || !isDataDirActivated() || isRootDir(oldDataDir) || !existsSync(oldDataDir)) return;
   const [from, to] = [realpathSync.native(oldDataDir), realpathSync.native(dataDir)];
-  return from === to ? undefined : { from, to, isFresh: freshDatabase === dataDir };
+  return from === to ? undefined : { from, to, isFresh: Boolean(outdatedDirs?.includes(dataDir)) };
 }
 
 export async function checkMigration(): Promise<MigrationCheck> {
@@ -122,8 +123,7 @@ export async function migrateFiles(
       await rebaseStoredPaths();
     });
     writeMarker(move.to);
-    const { freshDatabase, ...config } = readDataDirConfig();
-    writeDataDirConfig({ ...config, hasMoved: true });
+    noteMoved();
     return { success: true, ...counts };
   } catch (error) {
     return { success: false, ...counts, error: messageOf(error) };
