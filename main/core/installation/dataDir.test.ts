@@ -62,7 +62,7 @@ test.each([
   closeDatabase();
 });
 
-test('the first launch is over with the first choice and leaves no directory behind', async () => {
+test('the first launch is over when the directory chosen is in use, and leaves none behind', async () => {
   const first = await restart();
   expect(first.isFirstLaunch()).toBe(true);
   mkdirSync(join(userData, 'backups'));
@@ -70,8 +70,10 @@ test('the first launch is over with the first choice and leaves no directory beh
   writeFileSync(join(userData, 'trellisk.db'), ''); // made by the start itself
   expect(first.isFirstLaunch()).toBe(true);
   expect(first.initDataDir(chosen)).toEqual({ ok: true, needsRelaunch: true });
-  expect(first.isFirstLaunch()).toBe(false);
+  expect(first.isFirstLaunch()).toBe(true); // the window may close before the restart
   expect(first.readDataDirConfig()).toEqual({ dataDir: chosen, outdatedDirs: [userData] });
+
+  expect((await restart()).isFirstLaunch()).toBe(false);
 
   rmSync(configFile);
   expect((await restart()).isFirstLaunch()).toBe(false); // an older installation in the default directory

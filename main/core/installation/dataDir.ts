@@ -100,10 +100,14 @@ export function getDataDir(): string {
   return current;
 }
 
-/** Whether this installation had neither a configuration nor data when the process first asked. */
+/**
+ * Whether this installation had neither a configuration nor data when the process first asked. It stays so until the
+ * directory chosen then is in use: whoever closes the window before the restart must not work in the one they left.
+ */
 export function isFirstLaunch(): boolean {
-  startedFirst ??= ![DATA_DIR_MARKER, DATABASE_FILE].some((name) => existsSync(join(getUserDataDir(), name)));
-  return startedFirst && !existsSync(configPath());
+  const traces = [CONFIG_FILE, DATA_DIR_MARKER, DATABASE_FILE];
+  startedFirst ??= !traces.some((name) => existsSync(join(getUserDataDir(), name)));
+  return startedFirst && !(existsSync(configPath()) && isDataDirActivated());
 }
 
 /** The configured directory, where this start did not find it. */
