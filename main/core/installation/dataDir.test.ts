@@ -30,7 +30,7 @@ test('a chosen directory is created at once, used from the next start, and the l
   const after = await restart();
   expect(after.getDataDir()).toBe(chosen);
   expect(after.isDataDirActivated()).toBe(true);
-  expect(after.readDataDirConfig()).toEqual({ dataDir: chosen, oldDataDir: userData, outdatedDirs: [] });
+  expect(after.readDataDirConfig()).toMatchObject({ dataDir: chosen, oldDataDir: userData });
   expect(after.setDataDir(chosen)).toEqual({ ok: true, needsRelaunch: false });
 
   rmSync(chosen, { recursive: true });
@@ -71,10 +71,9 @@ test('the first launch is over when the directory chosen is in use, and leaves n
   expect(first.isFirstLaunch()).toBe(true);
   expect(first.initDataDir(chosen)).toEqual({ ok: true, needsRelaunch: true });
   expect(first.isFirstLaunch()).toBe(true); // the window may close before the restart
-  expect(first.readDataDirConfig()).toEqual({ dataDir: chosen, outdatedDirs: [userData] });
+  expect(first.readDataDirConfig()).toEqual({ dataDir: chosen, outdatedDirs: { [userData]: 0 } });
 
   expect((await restart()).isFirstLaunch()).toBe(false);
-
   rmSync(configFile);
   expect((await restart()).isFirstLaunch()).toBe(false); // an older installation in the default directory
 });

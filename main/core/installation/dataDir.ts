@@ -7,7 +7,7 @@ import type { DataDirResult } from '#common/installation/dataDir';
 import { isRecord } from '#common/loose';
 import type { AskingWindow } from '#common/protocol/operations';
 import { getDesktop } from '../desktop';
-import { besidePath, replaceFileSync } from '../files';
+import { besidePath, isSameTime, replaceFileSync } from '../files';
 import { isRootDir, isUnsafeDataDir } from '../paths';
 import { DEVICE_ID_FILE } from '../secrets';
 import { getUserDataDir, PRIVATE_FOLDER } from './userData';
@@ -48,8 +48,11 @@ interface DataDirConfig {
   dataDir?: string;
   /** The directory used before the last change, while its files may still be taken over. */
   oldDataDir?: string;
-  /** Directories whose data give way to those that come: the application made them by itself, or they have moved on. */
-  outdatedDirs?: string[];
+  /**
+   * Directories whose data give way to those that come: they have moved on, or the application made them by itself. Each
+   * with the time of its database, since whoever has worked there later has data of their own; 0 stands for any time.
+   */
+  outdatedDirs?: Record<string, number>;
   /** Whether the old directory's database has come over, so that deleting that directory loses none. */
   tookDatabase?: boolean;
   /** Whether the old directory's files have come over. It is still named, since the user may want it deleted. */
@@ -79,9 +82,10 @@ export function readDataDirConfig(): DataDirConfig {
   }
 }
 
-/** Earlier versions named one at most. */
+/** Earlier versions named one such directory, and none while a finished move was still noted. */
 function withOutdatedDirs({ freshDatabase, ...config }: DataDirConfig & { freshDatabase?: string }): DataDirConfig {
-  return freshDatabase ? { ...config, outdatedDirs: [freshDatabase] } : config;
+  const dirs = config.tookDatabase ? [config.dataDir, config.oldDataDir] : [freshDatabase];
+  return { outdatedDirs: Object.fromEntries(dirs.flatMap((dir) => (dir ? [[dir, 0]] : []))), ...config };
 }
 
 export function writeDataDirConfig(config: DataDirConfig): void {
@@ -89,14 +93,33 @@ export function writeDataDirConfig(config: DataDirConfig): void {
   replaceFileSync(configPath(), JSON.stringify(config, null, 2));
 }
 
+/** Notes that a directory's data give way: as they are now or, with 0, whatever is done there later too. */
+export function noteOutdated(dir: string, time = databaseTime(dir)): void {
+  const config = readDataDirConfig();
+  writeDataDirConfig({ ...config, outdatedDirs: { ...config.outdatedDirs, [dir]: time } });
+}
+
+function isOutdated(dir: string, { outdatedDirs = {} }: DataDirConfig): boolean {
+  const { [dir]: noted = -1 } = outdatedDirs;
+  const now = databaseTime(dir); // a drive may have rounded it, but never up
+  return noted === 0 || (now <= noted && isSameTime(noted, now));
+}
+
+function databaseTime(dir: string): number {
+  return statSync(join(dir, DATABASE_FILE), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+}
+
 /** The directory in use, the same for the life of the process. */
 export function getDataDir(): string {
   if (current) return current;
-  const { dataDir } = readDataDirConfig();
+  const config = readDataDirConfig();
+  const { dataDir } = config;
   const isThere = !dataDir || statSync(dataDir, { throwIfNoEntry: false })?.isDirectory();
   current = dataDir && isThere ? dataDir : getUserDataDir();
   if (!isThere) missing = dataDir;
   mkdirSync(current, PRIVATE_FOLDER);
+  // Unless data of their own lie here, what the user does until the other directory is back gives way to that.
+  if (missing && (isOutdated(current, config) || !databaseTime(current))) noteOutdated(current, 0);
   return current;
 }
 
@@ -126,7 +149,7 @@ export function noteFreshDatabase(): boolean {
   const config = readDataDirConfig();
   const dir = getDataDir();
   if (config.oldDataDir && config.dataDir === dir && config.oldDataDir !== dir) {
-    writeDataDirConfig({ ...config, outdatedDirs: [...outdatedBeside(config), dir] });
+    noteOutdated(dir, 0);
     return false;
   }
   return existsSync(join(dir, 'backups')) || (config.dataDir === dir && !existsSync(join(dir, DATA_DIR_MARKER)));
@@ -171,47 +194,34 @@ function tryWriting(dir: string): void {
 
 function leaveDirInUse(config: DataDirConfig, chosen: string, leavesData: boolean): DataDirConfig {
   const inUse = getDataDir();
+  if (!leavesData) return { outdatedDirs: inUse === chosen ? {} : { [inUse]: 0 } }; // should the user ever come back to it
   if (inUse === chosen || isRootDir(inUse)) return config;
-  if (!leavesData) return { ...config, outdatedDirs: [inUse] }; // should the user ever come back to it
-  const { oldDataDir, outdatedDirs = [], earlierDirs = [] } = config;
-  const waiting = (oldDataDir && outdatedDirs.includes(inUse) ? [oldDataDir, ...earlierDirs] : []).filter(
-    (dir) => dir !== chosen,
-  );
+  const { oldDataDir, tookDatabase, hasMoved, earlierDirs = [], outdatedDirs = {}, ...rest } = config;
+  const waiting = oldDataDir && inUse in outdatedDirs ? [oldDataDir, ...earlierDirs] : [];
+  // Without the missing directory, what had moved on to it is the newest that there is.
+  const outdated = missing ? {} : { ...outdatedDirs };
+  if (!isOutdated(chosen, config)) delete outdated[chosen];
   return {
-    ...withoutOldDir(config),
+    ...rest,
     oldDataDir: inUse,
-    ...(waiting.length && { earlierDirs: waiting }),
-    outdatedDirs: outdatedDirs.filter((dir) => dir !== inUse), // what was done here since is the user's own
+    earlierDirs: waiting.filter((dir) => dir !== chosen && dir !== inUse),
+    outdatedDirs: outdated,
   };
-}
-
-function withoutOldDir({ oldDataDir, tookDatabase, hasMoved, earlierDirs, ...rest }: DataDirConfig): DataDirConfig {
-  return rest;
-}
-
-/** Records that the old directory's files have come over. Should the user ever come back to it, it gives way in turn. */
-export function noteMoved(): void {
-  const config = readDataDirConfig();
-  const left = config.tookDatabase && config.oldDataDir ? [config.oldDataDir] : [];
-  writeDataDirConfig({ ...config, outdatedDirs: [...outdatedBeside(config), ...left], hasMoved: true });
 }
 
 /** Forgets the directory used before; its files stay where they are. One that was still waiting takes its place. */
 export function clearOldDataDir(): void {
-  const config = readDataDirConfig();
-  const { dataDir = '', tookDatabase, outdatedDirs, earlierDirs: [next, ...later] = [] } = config;
-  const givesWay = next && (tookDatabase || outdatedDirs?.includes(dataDir)); // also what came from one that began empty
-  writeDataDirConfig({
-    ...withoutOldDir(config),
-    outdatedDirs: [...outdatedBeside(config), ...(givesWay ? [dataDir] : [])],
-    ...(next && { oldDataDir: next }),
-    ...(later.length && { earlierDirs: later }),
-  });
+  const { oldDataDir, tookDatabase, hasMoved, earlierDirs = [], ...rest } = readDataDirConfig();
+  const [next, ...later] = earlierDirs;
+  writeDataDirConfig({ ...rest, oldDataDir: next, earlierDirs: later });
 }
 
-/** All but the one in use */
-function outdatedBeside({ dataDir, outdatedDirs = [] }: DataDirConfig): string[] {
-  return outdatedDirs.filter((dir) => dir !== dataDir);
+/** Records that the old directory's database has come over. The one in use is the user's now, unless others still wait. */
+export function noteDatabaseTaken(): void {
+  const { dataDir = '', oldDataDir = '', earlierDirs = [], ...rest } = readDataDirConfig();
+  const outdatedDirs = { ...rest.outdatedDirs, [oldDataDir]: databaseTime(oldDataDir) };
+  if (!earlierDirs.length) delete outdatedDirs[dataDir];
+  writeDataDirConfig({ ...rest, dataDir, oldDataDir, earlierDirs, outdatedDirs, tookDatabase: true });
 }
 
 /** Records that the application has used a directory. */

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -177,24 +178,7 @@ test('files that still wait when the directory changes again are asked about aft
   expect(later.getSetting('temperature')).toBe('old');
   expect(keptDatabases(last)).toHaveLength(1);
   later.abandonOldDataDir();
-  expect(later.readDataDirConfig()).toEqual({ dataDir: last, outdatedDirs: [newDir, userData] });
-});
-
-test('whoever comes back to a directory whose data have moved on finds the newest records and files there', async () => {
-  await changeDirectory();
-  await (await restart()).migrateFiles(() => {});
-  const away = await restart();
-  await away.checkMigration();
-  away.setSetting('temperature', 'new');
-  write(newDir, { 'images/s/a.png': 'new' });
-  utimesSync(join(userData, 'images/s/a.png'), 0, 0);
-  away.setDataDir(userData);
-  const back = await restart();
-  expect(await back.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
-  await back.migrateFiles(() => {});
-  expect(back.getSetting('temperature')).toBe('new');
-  expect(read(join(userData, 'images/s/a.png'))).toBe('new');
-  expect(keptDatabases(userData)).toHaveLength(1);
+  expect(await (await restart()).checkMigration()).toMatchObject({ needed: false });
 });
 
 test('whoever moves to a directory that they were in before, or that the first launch left, finds the newest there', async () => {
@@ -210,29 +194,69 @@ test('whoever moves to a directory that they were in before, or that the first l
     app = await restart();
     expect(await app.checkMigration()).toMatchObject({ needed: true, conflictCount: 0 });
     await app.migrateFiles(() => {});
+    app = await restart();
     expect([app.getSetting('temperature'), read(join(dir, 'images/s/a.png'))]).toEqual([newest, newest]);
+    await app.checkMigration();
   }
+  expect(keptDatabases(thirdDir)).not.toEqual([]);
 });
 
-test('a directory that is in use again keeps what was done there', async () => {
-  await changeDirectory();
-  await (await restart()).migrateFiles(() => {});
-  for (const [dir, work] of [
-    [userData, 'own'],
-    [newDir, 'newer'],
-  ] as const) {
+test.each([
+  { dir: userData, data: 'had moved on', works: false, found: 'new' },
+  { dir: userData, data: 'had moved on', works: true, found: 'own' },
+  { dir: thirdDir, data: 'began empty', works: false, found: 'new' },
+  { dir: thirdDir, data: 'began empty', works: true, found: 'own' },
+])(
+  'where data $data, after a visit that left the newer ones alone (work: $works), a move shows the $found',
+  async (visited) => {
+    await changeDirectory();
+    await (await restart()).migrateFiles(() => {});
+    let app = await restart();
+    await app.checkMigration();
+    async function goTo(dir: string) {
+      app.setDataDir(dir);
+      app = await restart();
+      await app.checkMigration();
+    }
+    await goTo(visited.dir);
+    if (visited.works) (await restart()).setSetting('temperature', 'own');
+    await goTo(newDir);
+    app.setSetting('temperature', 'new');
+    await goTo(visited.dir);
+    await app.migrateFiles(() => {});
+    expect(app.getSetting('temperature')).toBe(visited.found);
+  },
+);
+
+test.each([{ freshDatabase: userData }, { oldDataDir: userData, tookDatabase: true, hasMoved: true }])(
+  'what an earlier version noted as outdated gives way too (%#)',
+  async (noted) => {
+    await changeDirectory();
+    await (await restart()).migrateFiles(() => {});
+    writeFileSync(join(userData, 'data-path.json'), JSON.stringify({ dataDir: newDir, ...noted }));
     const app = await restart();
     await app.checkMigration();
-    app.setDataDir(dir);
-    const there = await restart();
-    there.abandonOldDataDir();
-    there.setSetting('temperature', work);
-  }
-  (await restart()).setDataDir(userData);
+    app.setDataDir(userData);
+    expect((await (await restart()).checkMigration()).conflicts).toEqual(['images/s/a.png']); // which is the same
+  },
+);
+
+test('what was done in the default directory while a drive was away gives way to the data of that drive', async () => {
+  await changeDirectory();
+  await (await restart()).migrateFiles(() => {});
+  renameSync(newDir, thirdDir);
+  (await restart()).setSetting('temperature', 'meanwhile');
+  await restart();
+  renameSync(thirdDir, newDir);
+  const there = await restart();
+  await there.checkMigration();
+  there.setSetting('temperature', 'new');
+  there.setDataDir(userData);
   const back = await restart();
-  expect(await back.checkMigration()).toMatchObject({ conflicts: expect.arrayContaining(['trellisk.db']) });
+  await back.checkMigration();
   await back.migrateFiles(() => {});
-  expect(back.getSetting('temperature')).toBe('own');
+  expect(back.getSetting('temperature')).toBe('new');
+  expect(keptDatabases(userData)).toHaveLength(1);
 });
 
 test("the database that the first launch left in the default directory is nobody's", async () => {
@@ -305,7 +329,7 @@ test('an old directory that has gone is forgotten, and one reached through a lin
   started.writeDataDirConfig({ dataDir: newDir, oldDataDir: join(userData, 'gone') });
   const after = await restart();
   expect(await after.checkMigration()).toMatchObject({ needed: false, conflicts: [] });
-  expect(after.readDataDirConfig()).toEqual({ dataDir: newDir, outdatedDirs: [] });
+  expect(after.readDataDirConfig().oldDataDir).toBeUndefined();
 
   symlinkSync(newDir, join(userData, 'link'));
   after.writeDataDirConfig({ dataDir: newDir, oldDataDir: join(userData, 'link') });

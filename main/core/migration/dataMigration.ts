@@ -20,14 +20,15 @@ import {
   getDataDir,
   INSTALLATION_FILES,
   isDataDirActivated,
-  noteMoved,
+  noteDatabaseTaken,
+  noteOutdated,
   readDataDirConfig,
   writeDataDirConfig,
   writeMarker,
 } from '../installation/dataDir';
 import { getDesktopDir, getUserDataDir } from '../installation/userData';
 import { isPathUnder, isRootDir } from '../paths';
-import { whileDatabaseIsClosed } from '../store/database';
+import { getDatabase, whileDatabaseIsClosed } from '../store/database';
 import { rebaseStoredPaths } from '../store/storedPaths';
 import { collectFiles, copyDatabase, copyWhole, flushFiles, isTaken, isThere, removeAround } from './dataFiles';
 
@@ -45,10 +46,10 @@ interface Move {
 
 /** The change of directory whose files may still come over, with real paths, since links can hide that two are one. */
 function pendingMove(): Move | undefined {
-  const { dataDir, oldDataDir, outdatedDirs } = readDataDirConfig();
+  const { dataDir, oldDataDir, tookDatabase, outdatedDirs = {} } = readDataDirConfig();
   if (!dataDir || !oldDataDir || !isDataDirActivated() || isRootDir(oldDataDir) || !existsSync(oldDataDir)) return;
   const [from, to] = [realpathSync.native(oldDataDir), realpathSync.native(dataDir)];
-  return from === to ? undefined : { from, to, isFresh: Boolean(outdatedDirs?.includes(dataDir)) };
+  return from === to ? undefined : { from, to, isFresh: !tookDatabase && dataDir in outdatedDirs };
 }
 
 export async function checkMigration(): Promise<MigrationCheck> {
@@ -69,6 +70,11 @@ export async function checkMigration(): Promise<MigrationCheck> {
   if (!move || !files.length) {
     clearOldDataDir();
     return nothing;
+  }
+  // What began empty gives way as it is now: work that is done here later may stay.
+  if (readDataDirConfig().outdatedDirs?.[dataDir] === 0) {
+    getDatabase().pragma('wal_checkpoint(TRUNCATE)');
+    noteOutdated(dataDir);
   }
   const conflicts: string[] = [];
   const isKept = keptFiles(move);
@@ -123,7 +129,7 @@ export async function migrateFiles(
       await rebaseStoredPaths();
     });
     writeMarker(move.to);
-    noteMoved();
+    writeDataDirConfig({ ...readDataDirConfig(), hasMoved: true });
     return { success: true, ...counts };
   } catch (error) {
     return { success: false, ...counts, error: messageOf(error) };
@@ -184,7 +190,7 @@ async function takeDatabase(source: string, target: string, isUntouched: boolean
     }
     await Promise.all(['-wal', '-shm'].map((ending) => rm(target + ending, { force: true })));
   });
-  writeDataDirConfig({ ...readDataDirConfig(), tookDatabase: true });
+  noteDatabaseTaken();
 }
 
 function keptDatabasePath(): string {
