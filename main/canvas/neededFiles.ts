@@ -2,7 +2,7 @@
 import { rmSync } from 'node:fs';
 import { rmdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { contentOf } from '#common/canvasFileNames';
+import { contentOf, makerOf } from '#common/canvasFileNames';
 import { getDefaultNodeData, NODE_TYPE_DEFS } from '#common/canvasNodeTypes';
 import type { NodeData } from '#common/records/canvas';
 import { pathIn } from '#main/core/files';
@@ -17,9 +17,11 @@ import { getProject } from './projects';
 /** Under which a node's data names files */
 const FILE_KEYS = ['result_path', 'image_path', 'video_path', 'frames'] as const;
 
-const TYPES_WITHOUT_FILES = NODE_TYPE_DEFS.map(({ type }) => type).filter((type) => {
+const SHOW_ONLY_THEIR_OWN = ['text2img', 'img2img', 'aiVideo'];
+/** Cards of these types show no file that another has made. Many hold long texts, which would take long to search. */
+const TYPES_WITHOUT_OTHERS = NODE_TYPE_DEFS.map(({ type }) => type).filter((type) => {
   const data = getDefaultNodeData(type);
-  return FILE_KEYS.every((key) => data[key] === undefined);
+  return SHOW_ONLY_THEIR_OWN.includes(type) || FILE_KEYS.every((key) => data[key] === undefined);
 });
 
 const FIND_NEED = `
@@ -28,17 +30,17 @@ const FIND_NEED = `
   UNION ALL SELECT 1 FROM video_generations WHERE id IN (@id, @unnumbered) AND is_deleted = 0
   -- A card keeps its earlier cut-outs.
   UNION ALL SELECT 1 FROM matting_tasks JOIN canvas_nodes ON canvas_nodes.id = canvas_node_id WHERE matting_tasks.id = @id
-  -- A character or a card shows it. Cards without files may hold long texts.
+  -- A character or a card shows it.
   UNION ALL SELECT 1 FROM canvas_characters WHERE project_id = @projectId AND instr(ref_image_path, @name) > 0
   UNION ALL SELECT 1 FROM canvas_nodes WHERE project_id = @projectId
-    AND type NOT IN (${TYPES_WITHOUT_FILES.map((type) => `'${type}'`)}) AND instr(data, @name) > 0`;
+    AND (id = @maker OR type NOT IN (${TYPES_WITHOUT_OTHERS.map((type) => `'${type}'`)})) AND instr(data, @name) > 0`;
 
 function withoutNeeded(projectId: string, names: string[]): string[] {
   const need = getDatabase().prepare<object, 1>(FIND_NEED);
   return names.filter((name) => {
     const id = contentOf(name);
     const unnumbered = id.replace(/-\d+$/, ''); // a video gets a number where its name is taken
-    return !need.get({ projectId, name, id, unnumbered });
+    return !need.get({ projectId, name, id, unnumbered, maker: makerOf(name) });
   });
 }
 
