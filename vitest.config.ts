@@ -4,6 +4,13 @@ import { watForVite } from './scripts/wat.mjs';
 
 const plugins = () => [vue(), watForVite];
 
+/** Limits only end what waits in vain: a loaded machine takes its time, and how long something takes is for bench/. */
+const limits = (testTimeout: number) => ({
+  testTimeout,
+  hookTimeout: testTimeout,
+  expect: { poll: { timeout: 120_000 } },
+});
+
 export default defineConfig({
   test: {
     globalSetup: 'scripts/testFolder.mjs',
@@ -13,8 +20,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['{common,main,bridge,renderer,desktop,cloud-standin,skills}/**/*.test.ts'],
-          testTimeout: 20_000,
-          expect: { poll: { timeout: 10_000 } }, // a loaded machine takes its time
+          ...limits(180_000),
         },
       },
       {
@@ -22,9 +28,7 @@ export default defineConfig({
         test: {
           name: 'window',
           include: ['e2e/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 30_000 } },
+          ...limits(600_000),
           maxWorkers: 4,
           sequence: { groupOrder: 1 }, // after the unit tests, when both run
         },

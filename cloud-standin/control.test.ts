@@ -45,6 +45,12 @@ test('a rule plays error pages, cut connections and late answers', async () => {
   const asked = performance.now();
   expect((await cloud.ask(MODELS, { token })).status).toBe(200);
   expect(performance.now() - asked).toBeGreaterThan(95);
+
+  await cloud.hold({ path: MODELS });
+  const held = cloud.ask(MODELS, { token });
+  await expect.poll(async () => (await cloud.control(`GET /requests?path=${MODELS}`)).requests.at(-1).status).toBe(200);
+  await cloud.control('DELETE /rules');
+  expect((await held).status).toBe(200);
 });
 
 test('broken requests are refused in words, and a forgotten route shows on the console', async () => {

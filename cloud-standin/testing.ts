@@ -32,19 +32,24 @@ export async function startTestCloud(options: CloudOptions = {}) {
     return { status: response.status, body: (await response.json()) as any };
   };
 
+  /** A control request that must succeed. */
+  const control = async (request: string, body?: unknown) => {
+    const [method, path] = request.split(' ');
+    const answer = await ask(`/_control${path}`, { method, body });
+    if (answer.status !== 200) throw new Error(answer.body.error);
+    return answer.body;
+  };
+
   return {
     ...cloud,
     fetch: fetchFrom,
     ask,
+    control,
     signIn: async (username = 'demo_user', password = 'demo1234'): Promise<string> =>
       (await ask('/api/auth/login', { body: { username, password } })).body.token,
-    /** A control request that must succeed. */
-    control: async (request: string, body?: unknown) => {
-      const [method, path] = request.split(' ');
-      const answer = await ask(`/_control${path}`, { method, body });
-      if (answer.status !== 200) throw new Error(answer.body.error);
-      return answer.body;
-    },
+    /** Answers what is asked there as usual, but only once the rules are deleted. */
+    hold: (match: { method?: string; path: string }, times?: number) =>
+      control('POST /rules', { match, times, then: { pass: true, delay_ms: 3_600_000 } }),
   };
 }
 

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { applicationRoot } from '#main/core/installation/application';
+import { keepNotices } from './notices';
 
 export const root = applicationRoot();
 
@@ -38,8 +39,11 @@ export interface Application {
   stop(): Promise<void>;
 }
 
-export async function waitFor<T>(find: () => T | Promise<T>, what: string, withinMs = 20_000): Promise<NonNullable<T>> {
-  const until = Date.now() + withinMs;
+/** A limit only ends what waits in vain: no test depends on how fast anything is. */
+export const PATIENCE_MS = 120_000;
+
+export async function waitFor<T>(find: () => T | Promise<T>, what: string): Promise<NonNullable<T>> {
+  const until = Date.now() + PATIENCE_MS;
   for (;;) {
     const found = await find();
     if (found) return found;
@@ -99,9 +103,11 @@ export function startApplication(options: ApplicationOptions = {}): Application 
     answerDialogs,
     output: () => text,
     printed: (pattern) => waitFor(() => text.match(pattern), `${pattern} in:\n${text}`),
-    async page() {
-      if (!browser?.isConnected()) browser = await connectBrowser(userData);
-      return pageOf(browser);
+    page() {
+      return waitFor(async () => {
+        if (!browser?.isConnected()) browser = await connectBrowser(userData);
+        return browser && pageOf(browser);
+      }, 'the window');
     },
     async stop() {
       await browser?.close().catch(() => {}); // only lets go of it
@@ -117,31 +123,57 @@ function debuggingPortFile(userData: string): string {
   return join(`${userData}-desktop`, 'browser', 'DevToolsActivePort');
 }
 
-async function pageOf(browser: Browser): Promise<Page> {
-  const [context] = browser.contexts();
+/** None as long as there is no page yet, and when the browser is just ending. */
+async function pageOf(browser: Browser): Promise<Page | undefined> {
   const isOpen = (found: Page) => /^http.*(?<!\/open)$/.test(found.url()); // there it waits for the services
-  const page = await waitFor(() => context?.pages().find(isOpen), 'the window');
+  const page = browser.contexts()[0]?.pages().find(isOpen);
+  if (!page) return;
+  page.setDefaultTimeout(PATIENCE_MS);
   // Without a listener the driver would answer what the application holds, such as a close.
   page.on('dialog', () => {});
-  await page.waitForLoadState();
-  return page;
+  try {
+    await page.waitForLoadState();
+    await keepNotices(page);
+    return page;
+  } catch (error) {
+    if (!page.isClosed()) throw error;
+  }
 }
 
 /** The page of an application that was started in another way. */
-export async function connectPage(userData: string): Promise<Page> {
-  return pageOf(await connectBrowser(userData));
+export function connectPage(userData: string): Promise<Page> {
+  return waitFor(async () => {
+    const browser = await connectBrowser(userData);
+    return browser && pageOf(browser);
+  }, 'the window');
 }
 
 /** A browser that is just ending may take the connection and never answer. */
 const CONNECTS_WITHIN_MS = 10_000;
 
-async function connectBrowser(userData: string): Promise<Browser> {
+async function connectBrowser(userData: string): Promise<Browser | undefined> {
   const file = debuggingPortFile(userData);
-  function connect() {
-    const [port] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
-    if (!port) return;
-    // The file of a browser that has gone stays until the next one writes its own.
-    return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: CONNECTS_WITHIN_MS }).catch(() => undefined);
-  }
-  return waitFor(connect, 'the debugging port', 4 * CONNECTS_WITHIN_MS);
+  const [port] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
+  if (!port) return;
+  // The file of a browser that has gone stays until the next one writes its own.
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: CONNECTS_WITHIN_MS }).catch(() => undefined);
+}
+
+/** Does what ends the window, and waits until its browser has gone too: the next one is another. */
+export async function endWindow(page: Page, act: () => Promise<unknown>): Promise<void> {
+  const ended = new Promise((resolve) => page.context().browser()?.once('disconnected', resolve));
+  await act().catch((error) => {
+    if (!page.isClosed()) throw error; // otherwise it had gone before it could answer
+  });
+  await ended;
+}
+
+/** The page of the next start, after an act that ends this one */
+export async function afterRestart(
+  { application }: { application: Application },
+  act: (before: Page) => Promise<unknown>,
+): Promise<Page> {
+  const before = await application.page();
+  await endWindow(before, () => act(before));
+  return application.page();
 }

@@ -7,6 +7,8 @@ export type CutPoint = 0 | 'head' | { events: number } | { bytes: number };
 
 export interface Disturbance {
   delay_ms?: number;
+  /** Ends the delay. */
+  released?: AbortSignal;
   close_after?: CutPoint;
   gap_ms?: number;
   stall_after?: { events: number };
@@ -32,13 +34,17 @@ interface Rule {
 
 export class Rules {
   #rules: Rule[] = [];
+  #released = new AbortController();
 
   add(rule: Rule): void {
     this.#rules.unshift(rule);
   }
 
+  /** Answers that a rule still delays go out. */
   clear(): void {
     this.#rules = [];
+    this.#released.abort();
+    this.#released = new AbortController();
   }
 
   /** What the newest matching rule says; `body` is asked for only when a rule looks into it. */
@@ -52,7 +58,7 @@ export class Rules {
         continue;
       }
       rule.times--;
-      return rule.answer;
+      return { ...rule.answer, released: this.#released.signal };
     }
     return undefined;
   }

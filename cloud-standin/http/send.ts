@@ -75,11 +75,12 @@ interface Sending {
 export async function send(sending: Sending): Promise<void> {
   const { response, reply, closed, disturbance = {} } = sending;
   const { close_after: closeAfter, stall_after: stallAfter } = disturbance;
-  const pause = (ms: number) => wait(ms, undefined, { signal: closed }).catch(() => {});
+  const pause = (ms: number, signal = closed) => wait(ms, undefined, { signal }).catch(() => {});
   // What was written still goes out before the connection ends.
   const cut = () => response.socket?.destroySoon();
 
-  if (disturbance.delay_ms) await pause(disturbance.delay_ms);
+  const { delay_ms: delayMs, released = closed } = disturbance;
+  if (delayMs) await pause(delayMs, AbortSignal.any([closed, released]));
   if (closed.aborted) return;
   if (closeAfter === 0) return cut();
 

@@ -24,8 +24,8 @@ const card = (name: string) => page.getByRole('region', { name, exact: true });
 const tile = (name: string) => page.getByRole('article', { name, exact: true });
 const dialog = () => page.getByRole('dialog');
 const sees = (within: Locator, text: string) =>
-  expect.poll(async () => (await within.innerText()).replace(/\s+/g, ' '), { timeout: 20_000 }).toContain(text);
-const counts = (things: Locator, count: number) => expect.poll(() => things.count(), { timeout: 20_000 }).toBe(count);
+  expect.poll(async () => (await within.innerText()).replace(/\s+/g, ' ')).toContain(text);
+const counts = (things: Locator, count: number) => expect.poll(() => things.count()).toBe(count);
 const refuse = (path: string, times?: number) =>
   running.cloud.control('POST /rules', { match: { path }, times, then: { status: 500, body: { error: '服务繁忙' } } });
 

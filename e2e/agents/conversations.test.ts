@@ -7,7 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import { startServer } from '#main/testing/httpServer';
 import { plainPicture } from '#main/testing/pictures';
-import { type Application, newUserData, startApplication } from '../application';
+import { type Application, endWindow, newUserData, startApplication } from '../application';
 import { buttonsOf } from '../controls';
 import { openAddress, signInByForm } from '../signedIn';
 
@@ -376,9 +376,7 @@ test('a turn outlives its window: the next one asks for consent, and shows its s
   const request = page.getByRole('dialog', { name: '调用工具确认' });
   await send('/tool run_command {"command": "echo 好"}');
   await request.waitFor();
-  const closed = page.waitForEvent('close');
-  await page.evaluate(() => api.window.close());
-  await closed;
+  await endWindow(page, () => page.evaluate(() => api.window.close()));
   await startApplication({ userData }).ended;
   page = await application.page();
 

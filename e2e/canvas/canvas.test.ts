@@ -10,8 +10,6 @@ import { buttonsOf, chooseIn } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { CLOUD_MODELS, cardOf, dragLine, layOut, openLayout, storedEdges, storedNodes } from './canvasPages';
 
-const SLOWLY = { timeout: 20_000 };
-
 let running: SignedIn;
 let page: Page;
 let photo: string;
@@ -79,14 +77,14 @@ test('a workflow is built by hand and run, and its picture opens large and is co
   await click('保存');
   running.application.answerDialogs(photo);
   await click('点击或拖入图片');
-  await expect.poll(() => shownWidth(reference), SLOWLY).toBe(300);
+  await expect.poll(() => shownWidth(reference)).toBe(300);
 
   expect(await connect(reference, picture, 'text-input')).toBe(false);
   expect(await connect(reference, result, 'input')).toBe(false);
   expect(await connect(text, picture, 'text-input')).toBe(true);
   expect(await connect(reference, picture, 'image-input')).toBe(true);
   expect(await connect(picture, result, 'input')).toBe(true);
-  await expect.poll(() => page.locator('.edge').count(), SLOWLY).toBe(3);
+  await expect.poll(() => page.locator('.edge').count()).toBe(3);
 
   await click('全局提示词');
   await page.keyboard.insertText('暖色调');
@@ -110,7 +108,7 @@ test('a workflow is built by hand and run, and its picture opens large and is co
   await click('生成', picture);
   await picture.getByText(/^参考图全部读取失败（1 张）/).waitFor();
   await click('删除节点', picture);
-  await expect.poll(() => page.locator('.edge').count(), SLOWLY).toBe(0);
+  await expect.poll(() => page.locator('.edge').count()).toBe(0);
   expect(existsSync(inData(generated?.data.result_path))).toBe(true); // "图片创作" lists it
 });
 
@@ -180,17 +178,17 @@ test('nodes snap, move by keys and run; edges go by keys; opening alone changes 
   await page.mouse.move(from.x + from.width / 2, to.y + to.height / 2 + 2, { steps: 40 });
   await page.locator('.align-guide').waitFor({ state: 'attached' });
   await page.mouse.up();
-  await expect.poll(async () => (await positions())[1]?.[1], SLOWLY).toBe(0);
+  await expect.poll(async () => (await positions())[1]?.[1]).toBe(0);
 
   await page.getByRole('group', { name: '文本输入', exact: true }).press('Enter');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Delete');
-  await expect.poll(async () => (await positions())[0], SLOWLY).toEqual([0, 5]);
+  await expect.poll(async () => (await positions())[0]).toEqual([0, 5]);
   expect(await changedAt()).toBe(before);
 
   await page.getByRole('group', { name: '连线：文本输入 到 文生图' }).press('Enter');
   await page.keyboard.press('Delete');
-  await expect.poll(async () => (await storedEdges(page, id)).length, SLOWLY).toBe(1);
+  await expect.poll(async () => (await storedEdges(page, id)).length).toBe(1);
   await rewrite.getByRole('button', { name: 'AI 润色' }).press('Enter');
   await rewrite.getByText('完成', { exact: true }).waitFor();
 
@@ -231,10 +229,10 @@ test('a dropped drawing becomes a picture that models describe and cut out, and 
     return transfer;
   });
   await page.getByRole('button', { name: '点击或拖入图片' }).dispatchEvent('drop', { dataTransfer });
-  await expect.poll(() => shownWidth(cardOf(page, '参考图')), SLOWLY).toBe(80);
+  await expect.poll(() => shownWidth(cardOf(page, '参考图'))).toBe(80);
   await click('执行工作流');
   const finished = async () => (await storedNodes(page, id)).filter(({ data }) => data.status === 'done').length;
-  await expect.poll(finished, SLOWLY).toBe(3);
+  await expect.poll(finished).toBe(3);
   const [original, reverse, recognition, cutOut] = (await storedNodes(page, id)).map(({ data }) => data);
   for (const data of [reverse, recognition])
     expect(data).toMatchObject({ status: 'done', result: expect.stringMatching(/./) });
@@ -250,7 +248,7 @@ test('a dropped drawing becomes a picture that models describe and cut out, and 
   await first.waitFor({ state: 'detached' });
   expect(existsSync(inData(original?.image_path))).toBe(false);
   await click('识别-副本');
-  await expect.poll(() => shownWidth(cardOf(page, '参考图')), SLOWLY).toBe(80);
+  await expect.poll(() => shownWidth(cardOf(page, '参考图'))).toBe(80);
 
   await openAddress(page, `/canvas/${id}`);
   await page.getByText('画布不存在或已被删除').waitFor();
@@ -303,7 +301,7 @@ test('a reply that is sent to the canvas becomes the first card of a new project
   await page.getByRole('dialog', { name: '新建流式画布' }).getByLabel('画布名称').fill('文案');
   await page.keyboard.press('Enter');
   const text = cardOf(page, '文本输入').getByRole('textbox');
-  await expect.poll(() => text.inputValue(), SLOWLY).toBe('春天来了');
+  await expect.poll(() => text.inputValue()).toBe('春天来了');
   await click('返回画布列表');
   await page.getByRole('button', { name: '文案', exact: true }).waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);

@@ -12,8 +12,6 @@ import { writeRecording } from '../realFiles';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { CLOUD_MODELS, cardOf, type Layout, layOut, openLayout, storedEdges, storedNodes } from './canvasPages';
 
-const SLOWLY = { timeout: 30_000 };
-
 let running: SignedIn;
 let page: Page;
 let image_data: string;
@@ -65,7 +63,7 @@ test('outputs make and connect nodes by keyboard and mouse, and a selected line 
   await entry.click();
   await entry.getByText('点击断开').waitFor();
   await page.getByRole('menuitemcheckbox', { name: '文生图 #1' }).click();
-  await expect.poll(() => storedEdges(page, id), SLOWLY).toMatchObject([{ target_handle: 'input' }]);
+  await expect.poll(() => storedEdges(page, id)).toMatchObject([{ target_handle: 'input' }]);
   await page.keyboard.press('Escape');
   await page.locator('.spotlight').waitFor({ state: 'detached' });
 
@@ -77,7 +75,7 @@ test('outputs make and connect nodes by keyboard and mouse, and a selected line 
   await button('删除连线').waitFor({ state: 'detached' });
   await page.locator('.edge').click({ force: true }); // its middle lies on it
   await button('删除连线').click();
-  await expect.poll(() => storedEdges(page, id), SLOWLY).toEqual([]);
+  await expect.poll(() => storedEdges(page, id)).toEqual([]);
 });
 
 test('a photo and a demand become a set of pictures, which is tidied and untidied', async () => {
@@ -156,7 +154,7 @@ test('a picture has its place before it is loaded, also where another card shows
   await page.route('**/file?*', () => {}); // never answered
   await openAddress(page, `/canvas/${id}`);
   const pictures = page.locator('.node-card img');
-  await expect.poll(() => pictures.count(), SLOWLY).toBe(3);
+  await expect.poll(() => pictures.count()).toBe(3);
   const ratios = await pictures.evaluateAll((all) => all.map((image) => image.clientWidth / image.clientHeight));
   for (const ratio of ratios) expect(ratio).toBeCloseTo(9 / 16, 1);
   await page.unroute('**/file?*');
@@ -195,7 +193,7 @@ test('rows and shots feed nodes one by one, and a character outlives its node', 
   await button('刷新', reference).click();
   await chooseIn(reference, '选择角色', '小鹿');
   await expect
-    .poll(async () => existsSync(inData((await dataOf(id, 'characterRef'))?.image_path || 'none')), SLOWLY)
+    .poll(async () => existsSync(inData((await dataOf(id, 'characterRef'))?.image_path || 'none')))
     .toBe(true);
   const [character] = await page.evaluate((id) => api.canvas.invoke('listCharacters', id), id);
   expect(character?.description).toContain('遇见小鹿');
@@ -309,12 +307,12 @@ test('a video of the computer gives its own frames, each with an output, and a p
   await frames.getByLabel('帧数').fill('5');
   await button('抽取关键帧').click();
   await frames.getByText('5 帧').waitFor();
-  await expect.poll(shownResult, SLOWLY).not.toBe(oldFrame);
+  await expect.poll(shownResult).not.toBe(oldFrame);
 
   await chooseIn(frames, '抽帧方式', '仅首尾帧');
   await button('抽取关键帧').click();
   await frames.getByText('2 帧').waitFor();
-  await expect.poll(() => lines().count(), SLOWLY).toBe(2);
+  await expect.poll(() => lines().count()).toBe(2);
   expect(await storedEdges(page, id)).toHaveLength(3);
 });
 

@@ -77,7 +77,7 @@ test('templates pass the checker without a warning and stay as drawn when they a
       page,
     ).toBe(false);
   }
-}, 120_000);
+});
 
 test('no text of a template leaves the page or runs into another', async () => {
   const browser = await chromium.launch({ executablePath: findBrowsers()[0] });

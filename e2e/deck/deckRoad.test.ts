@@ -54,7 +54,7 @@ test('a long report is read to its end, and stays where it is while a copy enter
   ]);
   expect(readdirSync(inProject('sources')).sort()).toEqual(['年度 报告.html', '年度 报告.md']);
   expect(existsSync(file)).toBe(true);
-}, 120_000);
+});
 
 test('ten pages take one turn from the confirmation to the file, and little reading before the first', async () => {
   const charts = ['kpi_cards', ...Object.keys(JSON.parse(readShipped('templates/charts/charts_index.json')).charts)];
@@ -112,7 +112,7 @@ test('ten pages take one turn from the confirmation to the file, and little read
   expect(deck.pages).toHaveLength(10);
   expect(deck.pages.join()).not.toContain('data-icon');
   expect(deck.notes.map((note) => /现在讲(.*?)。/.exec(note)?.[1])).toEqual(stems);
-}, 120_000);
+});
 
 test('an ordered picture, a changed page and a new colour pass the checker and reach the file', async () => {
   const example = /\{"action":"generate".*\}/.exec(readShipped('references/image-generator.md'))?.[0] ?? '';
@@ -140,4 +140,4 @@ test('an ordered picture, a changed page and a new colour pass the checker and r
   expect([pages.length, notes.length]).toEqual([10, 10]);
   expect(pages[0]).toContain('href="data:image/');
   expect(pages.filter((page) => page.includes(colours.new) && !page.includes(colours.old))).toHaveLength(10);
-}, 120_000);
+});

@@ -13,8 +13,6 @@ import { openAddress, signInByForm } from '../signedIn';
 import { BRAND, copyProject } from './projectCopy';
 import { buildBrand, expectBinariesFor, expectFeed } from './releases';
 
-const BUILDS_WITHIN_MS = 600_000;
-
 const programs = useFakePrograms();
 const copy = copyProject();
 let cloud: TestCloud;
@@ -29,7 +27,7 @@ beforeAll(async () => {
     APP_ID: 'cn.zhimeng.app',
     APP_VERSION: '99.1.0',
   });
-}, BUILDS_WITHIN_MS);
+});
 afterAll(async () => {
   await cloud.stop();
   copy.remove();
@@ -123,7 +121,6 @@ test.runIf(process.platform === 'linux' && process.arch === 'x64')(
     const models = () => page.evaluate((url) => api.model.invoke('fetchRemote', url, 'key').catch(String), url);
     await expect.poll(models).toEqual(['inspected']); // the certificates come a moment after the window
   },
-  BUILDS_WITHIN_MS,
 );
 
 test('what keeps a release from being made is said in one sentence', async () => {
@@ -148,31 +145,27 @@ test('what keeps a release from being made is said in one sentence', async () =>
   expect(existsSync(copy.path('release'))).toBe(false);
 });
 
-test(
-  'for macOS there is a bundle for each processor, whose program leaves the application running and ends',
-  async () => {
-    programs.install('hdiutil', 'for image; do :; done; [ "$1" = help ] || echo "$image" > "$image"');
-    await copy.run(['scripts/installer.mjs'], { PLATFORM: 'mac' });
-    expectFeed(copy.path('release/latest-mac.yml'), '99.1.0', ['Studio-2-99.1.0-x64.dmg', 'Studio-2-99.1.0-arm64.dmg']);
-    const contentsFor = (cpu: string) => copy.path(`release/mac-${cpu}/${BRAND.APP_NAME}.app/Contents`);
-    for (const cpu of ['x64', 'arm64']) expectBinariesFor(`darwin-${cpu}`, contentsFor(cpu));
+test('for macOS there is a bundle for each processor, whose program leaves the application running and ends', async () => {
+  programs.install('hdiutil', 'for image; do :; done; [ "$1" = help ] || echo "$image" > "$image"');
+  await copy.run(['scripts/installer.mjs'], { PLATFORM: 'mac' });
+  expectFeed(copy.path('release/latest-mac.yml'), '99.1.0', ['Studio-2-99.1.0-x64.dmg', 'Studio-2-99.1.0-arm64.dmg']);
+  const contentsFor = (cpu: string) => copy.path(`release/mac-${cpu}/${BRAND.APP_NAME}.app/Contents`);
+  for (const cpu of ['x64', 'arm64']) expectBinariesFor(`darwin-${cpu}`, contentsFor(cpu));
 
-    const contents = contentsFor('arm64');
-    const properties = readFileSync(join(contents, 'Info.plist'), 'utf8');
-    expect(properties).toContain('<key>CFBundleIdentifier</key><string>cn.zhimeng.app</string>');
-    expect(properties).toContain('<key>CFBundleExecutable</key><string>Studio-2</string>');
-    expect(readFileSync(join(contents, 'Resources/icon.icns'), 'latin1')).toMatch(/^icns/);
+  const contents = contentsFor('arm64');
+  const properties = readFileSync(join(contents, 'Info.plist'), 'utf8');
+  expect(properties).toContain('<key>CFBundleIdentifier</key><string>cn.zhimeng.app</string>');
+  expect(properties).toContain('<key>CFBundleExecutable</key><string>Studio-2</string>');
+  expect(readFileSync(join(contents, 'Resources/icon.icns'), 'latin1')).toMatch(/^icns/);
 
-    // In place of Node.js, a program that ends only after the bundle's own has.
-    const [go, report] = [copy.path('go'), copy.path('report')];
-    const waiting = `#!/bin/sh\nuntil [ -e '${go}' ]; do sleep 0.1; done\n[ -f "$1" ] && echo "$2" > '${report}'\n`;
-    writeFileSync(join(contents, 'Resources/app/runtime/node'), waiting);
-    try {
-      execFileSync(join(contents, 'MacOS/Studio-2'), ['a b'], { timeout: 30_000 });
-    } finally {
-      writeFileSync(go, '');
-    }
-    await expect.poll(() => readFileSync(report, 'utf8'), { timeout: 30_000 }).toBe('a b\n');
-  },
-  BUILDS_WITHIN_MS,
-);
+  // In place of Node.js, a program that ends only after the bundle's own has.
+  const [go, report] = [copy.path('go'), copy.path('report')];
+  const waiting = `#!/bin/sh\nuntil [ -e '${go}' ]; do sleep 0.1; done\n[ -f "$1" ] && echo "$2" > '${report}'\n`;
+  writeFileSync(join(contents, 'Resources/app/runtime/node'), waiting);
+  try {
+    execFileSync(join(contents, 'MacOS/Studio-2'), ['a b'], { timeout: 30_000 });
+  } finally {
+    writeFileSync(go, '');
+  }
+  await expect.poll(() => readFileSync(report, 'utf8')).toBe('a b\n');
+});

@@ -58,7 +58,7 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
   }
   async function reportOf(name: string) {
     const file = wine.path(`${name}.json`);
-    return JSON.parse((await waitFor(() => existsSync(file) && readFileSync(file, 'utf8'), file, 120_000)) || '');
+    return JSON.parse((await waitFor(() => existsSync(file) && readFileSync(file, 'utf8'), file)) || '');
   }
 
   test('with /S it installs for the user, with shortcuts and an entry, and starts nothing', async () => {
@@ -84,7 +84,7 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
   test('an update that is killed while it unpacks leaves the installed version', async () => {
     const coming = `${APP_ID}~coming`;
     const killed = wine.run(setup, '/S');
-    await waitFor(() => existsSync(installed('..', coming, 'package.json')), 'the update to unpack', 120_000);
+    await waitFor(() => existsSync(installed('..', coming, 'package.json')), 'the update to unpack');
     await wine.run('taskkill', '/F', '/IM', basename(setup));
     await killed;
     expect(readdirSync(installed('..')).sort()).toEqual([APP_ID, coming]);
@@ -104,7 +104,7 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
     expect(await reportOf('update')).toBe(2);
     expect(existsSync(installed('task.js'))).toBe(false);
     expect(readdirSync(installed('..'))).toEqual([APP_ID]);
-    await waitFor(() => existsSync(`${userData()}-desktop/port`), 'the new version to start', 120_000);
+    await waitFor(() => existsSync(`${userData()}-desktop/port`), 'the new version to start');
     // It finds no browser here and ends, which the next test must not race with.
     await noProcessLeft(`${APP_ID}.runtime.node.exe`);
   });
@@ -112,7 +112,7 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
   test('uninstalling leaves nothing but the user’s data', async () => {
     expect(await isRegistered()).toBe(true);
     await wine.run(installed('Uninstall Studio-2.exe'), '/S'); // goes on as a copy of itself
-    await waitFor(async () => !(await isRegistered()), 'the entry to go', 120_000);
+    await waitFor(async () => !(await isRegistered()), 'the entry to go');
     expect([readdirSync(installed('..')), shortcuts()]).toEqual([[], []]);
     expect(existsSync(`${userData()}-desktop/port`)).toBe(true);
   });

@@ -16,7 +16,6 @@ const BLUE = [40, 80, 200, 255];
 const GREY = [100, 100, 100, 255];
 const INK = [255, 0, 0, 255];
 const CLEAR = [0, 0, 0, 0];
-const PATIENT = { timeout: 30_000 };
 
 let running: SignedIn;
 let page: Page;
@@ -423,7 +422,7 @@ test('a photo too large for the short-lived storage is filed and handed on whole
   await page.waitForURL(/#\/image-gen\?prompt=$/);
   const widths = () =>
     page.locator('main img').evaluateAll((all: HTMLImageElement[]) => all.map((each) => each.naturalWidth));
-  await expect.poll(widths, PATIENT).toContain(1100);
+  await expect.poll(widths).toContain(1100);
 });
 
 test('a copy for the gallery that is confirmed during a save is filed after it', async () => {
@@ -448,7 +447,7 @@ test('a copy for the gallery that is confirmed during a save is filed after it',
   await editor.click('保存');
   await save.evaluate(({ finish }) => finish());
   const filed = () => page.evaluate(async () => (await api.gallery.invoke('listItemsPaged', null, '夏天', 1, 5)).items);
-  await expect.poll(filed, PATIENT).toHaveLength(1);
+  await expect.poll(filed).toHaveLength(1);
 });
 
 test('a record is repainted by an own service, whatever the user does meanwhile', async () => {
@@ -459,7 +458,7 @@ test('a record is repainted by an own service, whatever the user does meanwhile'
   const drawn = { b64_json: ink.toString('base64') };
   async function repaint(meanwhile: () => Promise<void>, result: object = drawn) {
     await editor.click('开始重绘');
-    await expect.poll(() => waiting.length, PATIENT).toBe(1);
+    await expect.poll(() => waiting.length).toBe(1);
     await editor.button('生成中 1/1').waitFor();
     await meanwhile();
     waiting.pop()?.end(JSON.stringify({ data: [result] }));

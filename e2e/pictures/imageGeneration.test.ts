@@ -58,9 +58,7 @@ test('an agent draws over a reload: the picture appears in the conversation and 
   await page.getByText('图片已生成').waitFor();
   await page.getByRole('button', { name: /^\/tool/ }).click();
   const picture = page.getByRole('article').getByRole('img', { name: '窗台上的猫' });
-  await expect
-    .poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth), { timeout: 20_000 })
-    .toBe(2048);
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(2048);
   const copies = readdirSync(join(userData, 'workspaces'), { recursive: true, encoding: 'utf8' });
   expect(copies.filter((path) => path.endsWith('.png'))).toHaveLength(1);
 });
@@ -106,7 +104,7 @@ test('a refused renewal ends the login; a quit waits for no service, and the nex
   });
   generate({ prompt: '画不完的' }).catch(() => {});
   const asked = async () => JSON.stringify(await cloud.control('GET /requests?path=/api/gateway/images/generations'));
-  await expect.poll(asked, { timeout: 20_000 }).toContain('画不完的');
+  await expect.poll(asked).toContain('画不完的');
 
   await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
   const { records } = await generate({});

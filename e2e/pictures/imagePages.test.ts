@@ -26,11 +26,10 @@ beforeAll(async () => {
 });
 afterAll(() => running.stop());
 
-const PATIENT = { timeout: 30_000 };
 const { button } = buttonsOf(() => page);
 const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
 const cards = () => page.locator('figure');
-const finished = (count: number) => expect.poll(() => cards().locator('img').count(), PATIENT).toBe(count);
+const finished = (count: number) => expect.poll(() => cards().locator('img').count()).toBe(count);
 const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
 const refuse = (path: string, status: number, body: unknown) =>
   running.cloud.control('POST /rules', { match: { path }, times: 1, then: { status, body } });
@@ -88,7 +87,7 @@ test('a model rewrites the prompt, and a failure leaves it alone', async () => {
   expect(await prompt.inputValue()).toBe('窗台上的橘猫');
   await running.cloud.control('POST /replies', [{ content: 'a ginger cat' }]);
   await button('英文优化').click();
-  await expect.poll(() => prompt.inputValue(), PATIENT).toBe('a ginger cat');
+  await expect.poll(() => prompt.inputValue()).toBe('a ginger cat');
 });
 
 test('a failed picture tells why, and is made again from its record with the references', async () => {
@@ -103,7 +102,7 @@ test('a failed picture tells why, and is made again from its record with the ref
   await button('已复制').waitFor();
   expect(JSON.parse(await clipboard())).toMatchObject({ channel: 'cloud' });
   await button('复制', dialog('生成失败详情').locator('footer')).click();
-  await expect.poll(clipboard, PATIENT).toMatch(/^请求超时，请检查网络后重试\n\n原始信息：Image API error 400/);
+  await expect.poll(clipboard).toMatch(/^请求超时，请检查网络后重试\n\n原始信息：Image API error 400/);
   await button('关闭').last().click();
 
   await button('移除参考图 1').click();
@@ -112,7 +111,7 @@ test('a failed picture tells why, and is made again from its record with the ref
   await finished(2);
   await button('清理失败 (1)').click();
   await page.getByRole('alertdialog').getByRole('button').last().click();
-  await expect.poll(() => cards().count(), PATIENT).toBe(2);
+  await expect.poll(() => cards().count()).toBe(2);
 
   await button('a ginger cat').click();
   await button('查看大图').click();
@@ -142,15 +141,15 @@ test('a batch starts with the same model, tells where a lost picture lies, and t
   await refuse('*/images/edits', 200, { data: [{ url }] });
   await button('开始生成 (3 张)').click();
   const done = () => page.getByText('完成', { exact: true }).count();
-  await expect.poll(done, PATIENT).toBe(2);
+  await expect.poll(done).toBe(2);
   await button('详情').click();
   await button('复制', dialog('生成失败详情')).click();
-  await expect.poll(clipboard, PATIENT).toMatch(`图片地址：${url}`);
+  await expect.poll(clipboard).toMatch(`图片地址：${url}`);
   await button('关闭').last().click();
   expect(JSON.stringify(await lastSent('*/images/edits'))).toContain('1024x1536');
   await button('重试').click();
   await button('重试', dialog('重试当前任务')).click();
-  await expect.poll(done, PATIENT).toBe(3);
+  await expect.poll(done).toBe(3);
   await button('开始生成 (3 张)').click();
   await page.getByText('全部已完成。要重新生成，请移除图片后再次添加').waitFor();
 });
@@ -175,7 +174,7 @@ test('a creation is found by its prompt, shared with its references, and taken b
 
   await button('使用提示词').click();
   const prompt = page.getByRole('textbox', { name: '提示词', exact: true });
-  await expect.poll(() => prompt.inputValue(), PATIENT).toBe('水彩风格');
+  await expect.poll(() => prompt.inputValue()).toBe('水彩风格');
 });
 
 test('the gallery hands over a picture at full size, and its picker adds a reduced one', async () => {
@@ -187,7 +186,7 @@ test('the gallery hands over a picture at full size, and its picker adds a reduc
   await button('确定').click();
   const references = page.getByRole('region', { name: '参考图' }).locator('img');
   const widths = () => references.evaluateAll((all: HTMLImageElement[]) => all.map((each) => each.naturalWidth));
-  await expect.poll(async () => (await widths()).filter(Boolean).length, PATIENT).toBe(2);
+  await expect.poll(async () => (await widths()).filter(Boolean).length).toBe(2);
   expect(await references.first().getAttribute('src')).toMatch(/^data:image\/png/);
   expect(await references.last().getAttribute('src')).toMatch(/^data:image\/jpeg/);
 
@@ -196,7 +195,7 @@ test('the gallery hands over a picture at full size, and its picker adds a reduc
   await page.evaluate((path) => api.gallery.invoke('addToCreation', path), drawing);
   await openAddress(page, '/gallery');
   await button('作为参考图生图', cards().filter({ hasText: 'icon' })).click();
-  await expect.poll(widths, PATIENT).toEqual([30]);
+  await expect.poll(widths).toEqual([30]);
 });
 
 test('the way back from the editor does not lay a prompt from the address over what was typed since', async () => {
@@ -204,7 +203,7 @@ test('the way back from the editor does not lay a prompt from the address over w
   await openAddress(page, '/my-creations');
   await page.getByLabel('搜索创作').waitFor();
   await openAddress(page, '/image-gen?prompt=given');
-  await expect.poll(() => prompt.inputValue(), PATIENT).toBe('given');
+  await expect.poll(() => prompt.inputValue()).toBe('given');
   await writePrompt('提示词', '改了很久的');
   await button('编辑').first().click();
   await button('返回').click();
@@ -215,7 +214,7 @@ test('the way back from the editor does not lay a prompt from the address over w
 test('a picture whose file is gone cannot be copied, but deleted', async () => {
   await finished(5);
   await button('删除', cards().filter({ has: button('详情') })).click(); // the first try of the batch
-  await expect.poll(() => cards().count(), PATIENT).toBe(5);
+  await expect.poll(() => cards().count()).toBe(5);
   const { items } = await page.evaluate(() => api.imageGen.invoke('listAllGenerations', 1, 1));
   rmSync(join(running.application.userData, items[0]?.result_path ?? 'none'));
   await button('复制图片', cards().first()).click();
@@ -247,7 +246,7 @@ test('a selection reaches across pages among the creations, and not in the histo
   await button('本页全选').click();
   await page.getByText('3 项已选').waitFor();
   await button('删除所选').click();
-  await expect.poll(() => cards().count(), PATIENT).toBe(25);
+  await expect.poll(() => cards().count()).toBe(25);
 });
 
 test('what waits in a running batch keeps its model, whatever another page chooses meanwhile', async () => {
@@ -262,7 +261,7 @@ test('what waits in a running batch keeps its model, whatever another page choos
   await openAddress(page, '/image-gen');
   await choose('生图模型：模型', /GPT Image 2/);
   await openAddress(page, '/batch-gen');
-  await expect.poll(() => page.getByText('完成', { exact: true }).count(), PATIENT).toBe(3);
+  await expect.poll(() => page.getByText('完成', { exact: true }).count()).toBe(3);
   expect(JSON.stringify(await lastSent('*/images/edits'))).toContain('gpt-image-1');
   await openAddress(page, '/image-gen');
   await choose('生图模型：模型', /GPT Image 1/);

@@ -7,8 +7,6 @@ import { buttonsOf } from '../controls';
 import { chooseFiles, dropFiles } from '../realFiles';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
-const PATIENT = { timeout: 30_000 };
-
 let session: SignedIn;
 let page: Page;
 const file = (name: string) => join(session.application.userData, name);
@@ -55,7 +53,7 @@ test('chosen and dropped pictures are cut out one after the other, also when the
   await button(/^处理中…（\d\/3）$/).waitFor();
   await button('取消（已开始的会跑完）').waitFor();
   await expect
-    .poll(() => rows().allInnerTexts(), PATIENT)
+    .poll(() => rows().allInnerTexts())
     .toEqual(
       [/茶 壶#1.jpg\s+完成/, /notes.png\s+失败\s+\S+/, /cup.webp\s+完成/].map((row) => expect.stringMatching(row)),
     );
@@ -85,7 +83,7 @@ test('source and result lie on each other; the divider moves, and only a click b
 test('a result is copied and handed to the slicing tool; without credit it is not made again', async () => {
   await button('复制图片').click();
   const copied = () => page.evaluate(async () => (await navigator.clipboard.read())[0]?.types).catch(() => []);
-  await expect.poll(copied, PATIENT).toContain('image/png');
+  await expect.poll(copied).toContain('image/png');
   await button('去切图').click();
   await page
     .getByText(/300\s*×\s*200/)

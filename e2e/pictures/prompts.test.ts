@@ -15,7 +15,6 @@ const beside = (name: string) => join(running.application.userData, '..', name);
 beforeAll(async () => {
   running = await startSignedIn({ dialogs: [] });
   page = running.page;
-  page.setDefaultTimeout(20_000);
   await running.cloud.control('PATCH /timing', { chunk_ms: 0 });
   photo = beside('窗边的 猫.JPG');
   await plainPicture(1600, 1200, 'teal').jpeg().toFile(photo);
@@ -27,7 +26,7 @@ const dialog = (name: string) => page.getByRole('dialog', { name, exact: true })
 const card = (title: string) => page.getByRole('listitem').filter({ has: page.getByText(title, { exact: true }) });
 const see = (text: string | RegExp, within: Page | Locator = page) => within.getByText(text).first().waitFor();
 const stored = () => page.evaluate(() => api.creativeTemplate.invoke('list'));
-const poll = <Value>(read: () => Promise<Value>) => expect.poll(read, { timeout: 20_000 });
+const poll = <Value>(read: () => Promise<Value>) => expect.poll(read);
 
 async function choose(list: Locator, option: string | RegExp) {
   await list.click();

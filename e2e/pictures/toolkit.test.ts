@@ -291,7 +291,7 @@ test('image generation gets prompt, size and references, and nothing once the hu
   const references = page.getByRole('region', { name: '参考图' }).locator('img');
   const widths = () =>
     references.evaluateAll((images: HTMLImageElement[]) => images.map((image) => image.naturalWidth));
-  await expect.poll(widths, { timeout: 20_000 }).toEqual([300, 200]);
+  await expect.poll(widths).toEqual([300, 200]);
   const prompt = () => page.getByRole('main').locator('textarea').first().inputValue();
   expect(await prompt()).toMatch(/^将第一张图中人物身上的服装替换为第二张图中/);
   await page.getByRole('button', { name: /3:4/, pressed: true }).waitFor();

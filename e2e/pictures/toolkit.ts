@@ -23,7 +23,7 @@ export function driveToolkit({ page, application }: SignedIn) {
     await clickCard(label);
     await choose(paths);
     await page.getByRole('button', { name: /到图库$/ }).waitFor();
-    await page.getByText('正在加载图片').waitFor({ state: 'detached', timeout: 0 });
+    await page.getByText('正在加载图片').waitFor({ state: 'detached' });
   }
 
   const filed = async () => (await page.evaluate(() => api.gallery.invoke('listItemsPaged', null, '', 1, 1000))).items;
@@ -35,7 +35,7 @@ export function driveToolkit({ page, application }: SignedIn) {
     await page.getByLabel('文件名').waitFor();
     if (name !== undefined) await page.getByLabel('文件名').fill(name);
     await click('保存');
-    await page.getByRole('button', { name: /到图库$/ }).waitFor({ timeout: 0 });
+    await page.getByRole('button', { name: /到图库$/ }).waitFor();
     return (await filed()).filter(({ id }) => !before.has(id)).reverse();
   }
 

@@ -2,7 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
-import { type Application, newUserData, root, startApplication } from '../application';
+import { type Application, afterRestart, newUserData, root, startApplication } from '../application';
 
 const userData = newUserData({ isFirstLaunch: true });
 const folder = join(userData, '..', 'chosen');
@@ -14,15 +14,7 @@ afterAll(async () => {
   rmSync(join(userData, '..'), { recursive: true, force: true });
 });
 
-async function restartWith(act: (page: Page) => Promise<unknown>): Promise<Page> {
-  const before = await application.page();
-  const ended = new Promise((resolve) => before.context().browser()?.on('disconnected', resolve));
-  await act(before).catch((error) => {
-    if (!before.isClosed()) throw error; // otherwise the window had gone before it could answer
-  });
-  await ended;
-  return application.page();
-}
+const restartWith = (act: (page: Page) => Promise<unknown>) => afterRestart({ application }, act);
 const dataDir = (page: Page) => page.evaluate(() => api.dataDir.get());
 const agents = async (page: Page) => (await page.evaluate(() => api.bot.invoke('list'))).map(({ name }) => name);
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { connectPage, newUserData, noProcessLeft, root, waitFor } from '../application';
+import { connectPage, endWindow, newUserData, noProcessLeft, root, waitFor } from '../application';
 
 test.each([
   { by: 'Ctrl+C', end: (pid: number) => process.kill(-pid, 'SIGINT') },
@@ -22,9 +22,7 @@ test.each([
 
   const page = await connectPage(userData);
   expect(await page.evaluate(() => runtimeConfig.apiDomain)).toBe(cloud);
-  const gone = page.waitForEvent('close');
-  await page.evaluate(() => void api.app.relaunch());
-  await gone;
+  await endWindow(page, () => page.evaluate(() => api.app.relaunch()));
   const next = await connectPage(userData);
   expect(await next.evaluate(() => runtimeConfig.apiDomain)).toBe(cloud);
   expect((await fetch(cloud)).status).toBeGreaterThan(0);

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { SettingKey } from '#common/records/settings';
 import { sendJson, startServer } from '#main/testing/httpServer';
-import { newUserData, root, startApplication } from '../application';
+import { afterRestart, newUserData, root, startApplication } from '../application';
 import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
@@ -178,11 +178,7 @@ test('after a restore from a file the application comes back signed in and as it
   writeFileSync(picture, 'now');
   writeFileSync(join(userData, 'later.txt'), '');
   await button('从文件恢复...').click(); // this dialog is cancelled
-  const ended = new Promise((resolve) => page.context().browser()?.on('disconnected', resolve));
-  await button('从文件恢复...').click();
-  await ended;
-
-  page = await signedIn.application.page();
+  page = await afterRestart(signedIn, () => button('从文件恢复...').click());
   await page.getByRole('navigation', { name: '账号与设置' }).getByText('设置').click();
   await expect.poll(() => page.getByLabel('默认温度').inputValue()).toBe('1.2');
   expect(await page.getByLabel('点击关闭按钮时').textContent()).toContain('最小化窗口');

@@ -4,9 +4,8 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { findBrowsers } from '#desktop/browsers';
-import { newUserData, noProcessLeft, startApplication, waitFor } from '../application';
+import { afterRestart, endWindow, newUserData, noProcessLeft, startApplication, waitFor } from '../application';
 import { type Display, missingPrograms, startDisplay } from '../display';
-import { afterRestart } from '../ways/walk';
 
 const withoutDisplay = { TRELLISK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
 
@@ -145,9 +144,7 @@ describe.skipIf(missingPrograms.length > 0 && !process.env.CI)(title, () => {
     await waitFor(async () => (await state()) === 'maximized', 'the window to maximise');
 
     await page.evaluate(() => api.settings.invoke('set', 'window_close_behavior', 'close-window'));
-    const closed = page.waitForEvent('close');
-    await page.evaluate(() => api.window.close());
-    await closed;
+    await endWindow(page, () => page.evaluate(() => api.window.close()));
     expect(await startApplication({ userData: application.userData, env: display.env }).ended).toBe(0);
     const reopened = await application.page();
     expect(await reopened.evaluate(() => api.dataDir.get())).toBe(application.userData);

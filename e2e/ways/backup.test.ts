@@ -4,12 +4,13 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { TestCloud } from '#cloud-standin/testing';
 import { plainPicture } from '#main/testing/pictures';
+import { afterRestart } from '../application';
 import { cardOf, openLayout } from '../canvas/canvasPages';
 import { driveEditor } from '../pictures/imageEditor';
 import { driveToolkit } from '../pictures/toolkit';
 import type { SignedIn } from '../signedIn';
 import { filmOf } from './film';
-import { afterRestart, expectPictures, expectPlaying, install, WHOLE_WAY_MS, walk } from './walk';
+import { expectPictures, expectPlaying, install, walk } from './walk';
 
 /** The agent's picture and the canvas's, an edited one, its cut-out and four slices */
 const GALLERY_PICTURES = 8;
@@ -108,7 +109,7 @@ async function expectEverything(page: Page, cloud: TestCloud) {
   await see('保修三年。');
 }
 
-test('everything comes back in another installation, and outlasts a move', { timeout: WHOLE_WAY_MS }, async () => {
+test('everything comes back in another installation, and outlasts a move', async () => {
   const [first, second] = await Promise.all([install(), install()]);
   await makeSomethingOfEverything(first);
   const archive = join(second.application.userData, '..', '备 份.zip');

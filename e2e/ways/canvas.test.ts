@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startApplication } from '../application';
+import { endWindow, startApplication } from '../application';
 import { cardOf, openLayout } from '../canvas/canvasPages';
 import { filmOf, videoTaskOf } from './film';
-import { expectPictures, expectPlaying, install, postsTo, WHOLE_WAY_MS, walk } from './walk';
+import { expectPictures, expectPlaying, install, postsTo, walk } from './walk';
 
-test('text → picture → video → key frames finishes while it is left', { timeout: WHOLE_WAY_MS }, async () => {
+test('text → picture → video → key frames finishes while it is left', async () => {
   const { page, cloud } = await install();
   const { button, click, see, visit } = walk(page);
   await cloud.control('PATCH /timing', { video_ms: 3_600_000 });
@@ -34,10 +34,10 @@ test('text → picture → video → key frames finishes while it is left', { ti
   await expectPlaying(cardOf(page, '视频结果'));
 });
 
-test('a picture and a video whose window was closed come to their cards', { timeout: WHOLE_WAY_MS }, async () => {
+test('a picture and a video whose window was closed come to their cards', async () => {
   const { page: first, cloud, application } = await install();
   async function reopenAfter(closing: Page) {
-    await Promise.all([closing.waitForEvent('close'), closing.evaluate(() => void api.window.close())]);
+    await endWindow(closing, () => closing.evaluate(() => api.window.close()));
     await startApplication({ userData: application.userData }).ended; // it asks the running one for its window
     return application.page();
   }
@@ -67,9 +67,7 @@ test('a picture and a video whose window was closed come to their cards', { time
   }
 });
 
-test('a picture whose application was killed comes to its card with the next start', {
-  timeout: WHOLE_WAY_MS,
-}, async () => {
+test('a picture whose application was killed comes to its card with the next start', async () => {
   const { page: first, cloud, application } = await install();
   await cloud.control('PATCH /timing', { image_ms: 3_600_000 });
   const id = await openLayout(first, filmOf('雾中的灯塔'));

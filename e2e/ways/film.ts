@@ -32,5 +32,5 @@ export function filmOf(text: string): Layout {
 
 /** The cloud's task of that canvas, once the run has come to its video */
 export function videoTaskOf(page: Page, projectId: string): Promise<string> {
-  return waitFor(async () => (await storedNodes(page, projectId))[2]?.data.cloud_task_id, 'the video task', 60_000);
+  return waitFor(async () => (await storedNodes(page, projectId))[2]?.data.cloud_task_id, 'the video task');
 }

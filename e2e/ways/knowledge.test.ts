@@ -2,11 +2,11 @@ import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { root } from '../application';
-import { expectPictures, install, PATIENT, WHOLE_WAY_MS, walk } from './walk';
+import { expectPictures, install, walk } from './walk';
 
 const ANSWER = '青釉茶壶，壶身绘有远山，保修三年。';
 
-test('documents → knowledge → an answer and a picture → "发送到"', { timeout: WHOLE_WAY_MS }, async () => {
+test('documents → knowledge → an answer and a picture → "发送到"', async () => {
   const running = await install();
   const { page, cloud, application } = running;
   const { button, click, see, arriveAt, prompt, visit, startConversation } = walk(page);
@@ -29,7 +29,7 @@ test('documents → knowledge → an answer and a picture → "发送到"', { ti
   await page.getByRole('link', { name: '返回' }).click();
   await page.getByRole('link', { name: '前往向量化 →' }).click();
   await click('全部增量向量化');
-  await expect.poll(() => page.getByRole('definition').allTextContents(), PATIENT).toEqual(['2', '2', '0', '0', '0']);
+  await expect.poll(() => page.getByRole('definition').allTextContents()).toEqual(['2', '2', '0', '0', '0']);
 
   await visit('/bots', '智能体');
   await click('新建智能体');
@@ -59,11 +59,11 @@ test('documents → knowledge → an answer and a picture → "发送到"', { ti
     await page.waitForURL((url) => !url.hash.startsWith('#/chat'));
   }
   await sendTo('AI 生图');
-  await expect.poll(() => prompt().inputValue(), PATIENT).toBe(ANSWER);
+  await expect.poll(() => prompt().inputValue()).toBe(ANSWER);
   await expectPictures(page.locator('figure'), 1); // the agent's picture stands in the history
   await sendTo('批量生图');
   await arriveAt('批量生图');
-  await expect.poll(() => prompt().inputValue(), PATIENT).toBe(ANSWER);
+  await expect.poll(() => prompt().inputValue()).toBe(ANSWER);
   await sendTo('流式画布');
   await page.getByRole('dialog', { name: '新建流式画布' }).getByLabel('画布名称').fill('茶壶');
   await page.keyboard.press('Enter');

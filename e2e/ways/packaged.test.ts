@@ -7,14 +7,13 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { App } from 'vue';
 import { grainyPicture } from '#main/testing/pictures';
-import { root } from '../application';
+import { afterRestart, root } from '../application';
 import { layOut } from '../canvas/canvasPages';
 import { copyProject } from '../packaging/projectCopy';
 import { driveToolkit } from '../pictures/toolkit';
 import { filmOf } from './film';
-import { afterRestart, expectPictures, install, PATIENT, WHOLE_WAY_MS, walk } from './walk';
+import { expectPictures, install, walk } from './walk';
 
-const BUILDS_WITHIN_MS = 600_000;
 /** The vendor of cut-outs is never asked: the back end cannot look its name up. */
 const WITHOUT_NAMES = `import dns from 'node:dns';
   const { lookup } = dns;
@@ -33,7 +32,7 @@ beforeAll(async () => {
     copy.remove();
   }
   await grainyPicture(1024, 1024, 40).toFile(photo);
-}, BUILDS_WITHIN_MS);
+});
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 function listPages(page: Page) {
@@ -44,7 +43,7 @@ function listPages(page: Page) {
   });
 }
 
-test('it signs in, chats and opens every page without an error in the console', { timeout: WHOLE_WAY_MS }, async () => {
+test('it signs in, chats and opens every page without an error in the console', async () => {
   const entries = readdirSync(program, { recursive: true, withFileTypes: true });
   expect(entries.filter((entry) => entry.isSymbolicLink())).toEqual([]); // a link could lead back to the sources
   const { page, cloud } = await install({ program, env: { TRELLISK_SKILLS: '' } });
@@ -85,10 +84,10 @@ test('it signs in, chats and opens every page without an error in the console', 
     if (path === '/canvas/:id') await see('关键帧抽取');
   }
   expect(errors).toEqual([]);
-  await expect.poll(() => page.evaluate(() => api.promptSkill.invoke('list')), PATIENT).not.toEqual([]);
+  await expect.poll(() => page.evaluate(() => api.promptSkill.invoke('list'))).not.toEqual([]);
 });
 
-test('what loads on first use is in it', { timeout: WHOLE_WAY_MS }, async () => {
+test('what loads on first use is in it', async () => {
   const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(WITHOUT_NAMES)}`;
   const running = await install({ program, env: { NODE_OPTIONS } });
   const { page } = running;

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { driveEditor, readPixels } from '../pictures/imageEditor';
 import { driveToolkit } from '../pictures/toolkit';
-import { expectPictures, install, PATIENT, WHOLE_WAY_MS, walk } from './walk';
+import { expectPictures, install, walk } from './walk';
 
 const INK = [255, 0, 0, 255];
 
-test('a template → a picture → two edits → gallery → cut-out → slices', { timeout: WHOLE_WAY_MS }, async () => {
+test('a template → a picture → two edits → gallery → cut-out → slices', async () => {
   const running = await install();
   const { page } = running;
   const { button, click, arriveAt, prompt, visit, choose } = walk(page);
@@ -20,7 +20,7 @@ test('a template → a picture → two edits → gallery → cut-out → slices'
   await click('星空');
   await click('填入生图');
   await arriveAt('AI 生图');
-  await expect.poll(() => prompt().inputValue(), PATIENT).toContain('画面中有星空');
+  await expect.poll(() => prompt().inputValue()).toContain('画面中有星空');
   await choose('生图模型', 'Cloud Models');
   await choose('生图模型：模型', /GPT Image 1/);
   await click('开始生成');

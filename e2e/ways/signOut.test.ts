@@ -2,11 +2,11 @@ import { expect, test } from 'vitest';
 import { CLOUD_MODELS, cardOf, openLayout, storedNodes } from '../canvas/canvasPages';
 import { signInByForm } from '../signedIn';
 import { filmOf, videoTaskOf } from './film';
-import { expectPictures, install, PATIENT, postsTo, WHOLE_WAY_MS, walk } from './walk';
+import { expectPictures, install, postsTo, walk } from './walk';
 
 const PICTURES = '/api/gateway/images/generations';
 
-test('nothing of an account stays when it signs out amid its work', { timeout: WHOLE_WAY_MS }, async () => {
+test('nothing of an account stays when it signs out amid its work', async () => {
   const { page, cloud, application } = await install();
   const { button, click, visit, choose, describePicture, startConversation } = walk(page);
   await page.clock.install();
@@ -56,7 +56,7 @@ test('nothing of an account stays when it signs out amid its work', { timeout: W
   await visit('/image-gen', 'AI 生图');
   await describePicture('表单的', /GPT Image 2/);
   await click('开始生成');
-  await expect.poll(() => postsTo(cloud, PICTURES), PATIENT).toHaveLength(3);
+  await expect.poll(() => postsTo(cloud, PICTURES)).toHaveLength(3);
   await click(/^生成中/);
   await choose('生图模型', '自建');
   await choose('生图模型：模型', 'flux-dev');
@@ -70,10 +70,10 @@ test('nothing of an account stays when it signs out amid its work', { timeout: W
 
   // What was paid for arrives; what had not begun is not begun at the cost of the newcomer.
   await cloud.control('PATCH /timing', { image_ms: 0 });
-  await expect.poll(() => application.output().match(/\[ImageGen\] result/g), PATIENT).toHaveLength(3);
+  await expect.poll(() => application.output().match(/\[ImageGen\] result/g)).toHaveLength(3);
   await visit('/image-gen', 'AI 生图');
   await expectPictures(page.locator('figure'), 3);
-  await expect.poll(async () => (await storedNodes(page, chain))[2]?.data.status, PATIENT).toBe('skipped');
+  await expect.poll(async () => (await storedNodes(page, chain))[2]?.data.status).toBe('skipped');
   await button('画布生成中').waitFor({ state: 'detached' });
   expect(await postsTo(cloud, '/api/gateway/images/*')).toHaveLength(3);
 
@@ -92,7 +92,7 @@ test('nothing of an account stays when it signs out amid its work', { timeout: W
 
   await visit(`/canvas/${film}`, '流式画布编辑');
   await expect
-    .poll(async () => (await storedNodes(page, film))[2]?.data, PATIENT)
+    .poll(async () => (await storedNodes(page, film))[2]?.data)
     .toMatchObject({ status: 'idle', cloud_task_id: taskId });
 
   // However much time passes, nobody asks for the first account's tasks any more.
@@ -101,7 +101,7 @@ test('nothing of an account stays when it signs out amid its work', { timeout: W
   await page.clock.runFor(70_000);
   const asked = async () =>
     (await cloud.control(`GET /requests?since=${since}`)).requests.map(({ path }: { path: string }) => path);
-  await expect.poll(asked, PATIENT).toContain('/api/client/balance');
+  await expect.poll(asked).toContain('/api/client/balance');
   expect((await asked()).join()).not.toMatch(/videos|images/);
 
   // Back in the first account, the card takes its video up again.

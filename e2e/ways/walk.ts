@@ -8,9 +8,6 @@ import { type ApplicationOptions, newUserData, noProcessLeft, startApplication }
 import { buttonsOf } from '../controls';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
-export const WHOLE_WAY_MS = 600_000;
-export const PATIENT = { timeout: 60_000 };
-
 /** An installation for the length of one test, which may restart itself meanwhile. */
 export async function install(options: ApplicationOptions = {}): Promise<SignedIn> {
   const userData = newUserData();
@@ -25,23 +22,8 @@ export async function install(options: ApplicationOptions = {}): Promise<SignedI
   return running;
 }
 
-/** The page of the next start, after an act that ends this one */
-export async function afterRestart(
-  { application }: Pick<SignedIn, 'application'>,
-  act: () => Promise<unknown>,
-): Promise<Page> {
-  const before = await application.page();
-  const ended = new Promise((resolve) => before.context().browser()?.on('disconnected', resolve));
-  await act().catch((error) => {
-    if (!before.isClosed()) throw error; // otherwise the window had gone before it could answer
-  });
-  await ended;
-  return application.page();
-}
-
 /** An error that the page throws fails the test. */
 export function walk(page: Page) {
-  page.setDefaultTimeout(PATIENT.timeout);
   const errors: Error[] = [];
   page.on('pageerror', (error) => errors.push(error));
   onTestFinished(() => expect(errors).toEqual([]));
@@ -96,14 +78,14 @@ export async function expectPictures(within: Locator, count: number) {
         return image.naturalWidth > 32 ? 'shows' : image.src.slice(0, 300);
       }),
     );
-  await expect.poll(states, PATIENT).toEqual(Array(count).fill('shows'));
+  await expect.poll(states).toEqual(Array(count).fill('shows'));
 }
 
 /** From its file, not from the cloud's address, which lasts a day */
 export async function expectPlaying(within: Locator) {
   const player = within.locator('video[src^="/file?"]');
   await player.evaluate((video: HTMLVideoElement) => Object.assign(video, { muted: true }).play());
-  await expect.poll(() => player.evaluate((video: HTMLVideoElement) => video.currentTime), PATIENT).toBeGreaterThan(0);
+  await expect.poll(() => player.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0);
 }
 
 /** The bodies of what was posted there, oldest first */

@@ -1,8 +1,12 @@
 // Opens the widgets page in a browser of its own: no back end runs behind it.
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
-import { createServer } from 'vite';
+import { build, preview } from 'vite';
 import { findBrowsers } from '#desktop/browsers';
+import { PATIENCE_MS } from '../application';
 
 export interface WidgetsPage {
   page: Page;
@@ -11,17 +15,19 @@ export interface WidgetsPage {
 }
 
 export async function openWidgets(): Promise<WidgetsPage> {
-  const server = await createServer({
+  const options = {
     configFile: fileURLToPath(new URL('vite.config.ts', import.meta.url)),
     logLevel: 'error',
-    server: { port: 0, hmr: false },
-  });
-  await server.listen();
+    build: { outDir: mkdtempSync(join(tmpdir(), 'trellisk-widgets-')) },
+  } as const;
+  await build(options);
+  const server = await preview({ ...options, preview: { port: 0 } });
   const browser = await chromium.launch({
     executablePath: findBrowsers()[0],
     args: ['--disable-background-networking', '--disable-component-update', '--disable-quic'],
   });
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+  page.setDefaultTimeout(PATIENCE_MS);
   return {
     page,
     async show(tab) {
