@@ -8,6 +8,7 @@ const SIZE = { width: 1280, height: 800 };
 const MINIMUM = { width: 960, height: 600 };
 const OPENS_WITHIN_MS = 30_000;
 const GOES_WITHIN_MS = 3000;
+const ANSWERS_WITHIN_MS = 1000;
 
 interface WindowOptions extends Omit<RequestOptions, 'origin'> {
   profile: string;
@@ -227,6 +228,9 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
   return {
     prepare,
     async show() {
+      // A page that was told to close answers behind the news of it; one that hangs is shown as it is.
+      const answered = page?.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+      await Promise.race([answered, pause(ANSWERS_WITHIN_MS)]);
       while (page && performance.now() < page.mayGoUntil) await pause(20);
       if (page && !showing) return focus();
       await prepare();
