@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
+import { waitFor } from '../application';
 import { buttonsOf } from '../controls';
 import { chooseFiles, dropFiles } from '../realFiles';
-import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
+import { openAddress, type SignedIn, signInByForm, startSignedIn } from '../signedIn';
 
 let session: SignedIn;
 let page: Page;
@@ -140,4 +141,30 @@ test('an own account is added, tested, used in place of the cloud, and deleted',
   await page.getByText('确认删除「主账号」？').waitFor();
   await button('删除').last().click();
   await page.getByText('尚未配置任何抠图接口。').waitFor();
+});
+
+test('a cut-out that its lost login had failed shows as soon as it comes', async () => {
+  const { cloud } = session;
+  await cloud.control('PATCH /data', { matting: { enabled: true, credit_per_call: 0 } });
+  await cloud.control('PATCH /timing', { matting_ms: 3_600_000 });
+  await openPage();
+  await button('清空').click();
+  await chooseFiles(page, [file('茶 壶#1.jpg')]);
+  await button('开始抠图（1 张）').click();
+  const asked = async () => (await cloud.control('GET /requests?path=/api/gateway/matting/status/*')).requests.at(-1);
+  const before = await asked();
+  const { path } = await waitFor(async () => {
+    const latest = await asked();
+    return latest.n !== before?.n && latest;
+  }, 'the first look at the task');
+
+  await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
+  await page.waitForURL(/login/);
+  await cloud.control('POST /tokens', { refresh: 'ok' });
+  await signInByForm(page);
+  await openPage();
+  await rows().getByText('失败').waitFor();
+  await cloud.control(`POST /tasks/${path.split('/').at(-1)}`, { status: 'completed' });
+  await rows().getByText('完成').waitFor();
+  await preview().getByRole('img').nth(1).waitFor();
 });

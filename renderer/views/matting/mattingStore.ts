@@ -84,6 +84,20 @@ export const useMattingStore = defineStore('matting', () => {
     tasks.value = tasks.value.filter((each) => each.id !== id);
   }
 
+  /** What a lost login had failed may still come, once its account is back. */
+  async function takeLateResult(id: string) {
+    if (!tasks.value.some((each) => each.id === id)) return;
+    const task = await api.matting.invoke('getTask', id);
+    if (task?.status !== 'completed') return;
+    updateTask(id, { status: 'completed', resultPath: task.result_path, elapsedMs: task.elapsed_ms, error: undefined });
+  }
+
+  // Every run of the application reports here; those of this page carry the id of an entry until they have ended.
+  api.matting.onProgress(({ clientId = '', taskId, phase }) => {
+    if (phase === 'done') void takeLateResult(taskId);
+    else updateTask(clientId, { status: phase });
+  });
+
   /** A run that fails is an answer like any other; one that cannot start fails its entry and this call. */
   async function segment(input: MattingSegmentInput): Promise<MattingTaskEntry> {
     const { localPath: sourcePath, source, providerId } = input;

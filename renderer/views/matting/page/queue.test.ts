@@ -22,7 +22,7 @@ beforeEach(() => {
       ? new Promise((resolve, reject) => calls.push({ input, resolve, reject }))
       : Promise.reject(new Error('offline'));
   openTestPage(() => json(500, {}));
-  vi.stubGlobal('api', { ...api, matting: { invoke } });
+  vi.stubGlobal('api', { ...api, matting: { invoke, onProgress: () => {} } });
   setActivePinia(createPinia());
   useCloudAuthStore().refreshBalancesThrottled = refreshBalances.mockClear();
   store = useMattingStore();
