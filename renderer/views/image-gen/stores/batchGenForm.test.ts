@@ -35,6 +35,15 @@ test('two tasks run side by side, each with the form of its moment, and the next
   expect(form.canStart).toBe(false);
 });
 
+test('a picture that its lost login had failed shows when it comes after all', async () => {
+  const run = form.startAll();
+  clearCloudAuth();
+  for (const { resolve } of backEnd.calls) resolve([record('a', { status: 'error', error: '登录已过期' })]);
+  await run;
+  backEnd.push({ type: 'completed', genId: 'a', generation: record('a') });
+  expect(form.tasks[0]).toMatchObject({ status: 'done', error: '', resultPath: 'a.png' });
+});
+
 test('what has not begun at a sign-out waits for another start', async () => {
   const run = form.startAll();
   clearCloudAuth();

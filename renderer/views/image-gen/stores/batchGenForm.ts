@@ -98,16 +98,24 @@ export const useBatchGenFormStore = defineStore('batchGenForm', () => {
         quality: DEFAULT_QUALITY_ID,
         batchCount: 1,
       });
+      task.genId = record?.id ?? null;
       task.resultUrl = record?.result_url ?? '';
       if (record?.status !== 'done' || !record.result_path) throw new Error(record?.error);
       task.resultPath = record.result_path;
-      task.genId = record.id;
       task.status = 'done';
     } catch (error) {
       task.error = messageOf(error, '生成失败');
       task.status = 'error';
     }
   }
+
+  // What a lost login had failed may still come, once its account is back.
+  api.imageGen.onProgress((event) => {
+    if (event.type !== 'completed' || !event.generation) return;
+    const { id, result_path: resultPath } = event.generation;
+    const late = tasks.value.find(({ genId, status }) => genId === id && status === 'error');
+    if (late) Object.assign(late, { status: 'done', error: '', resultPath });
+  });
 
   function showEdit({ id, result_path }: ImageGeneration) {
     for (const task of tasks.value) if (task.genId === id) task.resultPath = result_path;
