@@ -220,6 +220,12 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
     return showing;
   }
 
+  /** A page that was told to close answers behind the news of it. One that hangs is not waited for. */
+  async function hearOfClose(closing: Page) {
+    const answered = closing.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    await Promise.race([answered, pause(ANSWERS_WITHIN_MS)]);
+  }
+
   async function focus() {
     if ((await bounds())?.windowState === 'minimized') await setBounds({ windowState: 'normal' });
     await page?.send('Page.bringToFront');
@@ -228,9 +234,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
   return {
     prepare,
     async show() {
-      // A page that was told to close answers behind the news of it; one that hangs is shown as it is.
-      const answered = page?.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-      await Promise.race([answered, pause(ANSWERS_WITHIN_MS)]);
+      if (page && !showing) await hearOfClose(page);
       while (page && performance.now() < page.mayGoUntil) await pause(20);
       if (page && !showing) return focus();
       await prepare();
