@@ -2,7 +2,7 @@
 import { FAILED_REPLY, REPLACED_REPLY, STOPPED_REPLY } from '#common/records/conversation';
 import { colourCode } from './codeBlocks';
 import { drawLater } from './drawLater';
-import { definitionsIn, splitBlocks } from './markdown';
+import { inContext, splitBlocks } from './markdown';
 import { renderMarkdown } from './renderMarkdown';
 
 /** How long a change may draw at once; what is left follows in slices, from the end to the beginning. */
@@ -129,8 +129,7 @@ export function createReplyDrawing(root: HTMLElement, replyKey: string) {
     root.classList.toggle('long', text.length > LONG);
     const closing = isGrowing ? undefined : CLOSING.exec(text);
     parts = splitBlocks(text.slice(0, closing?.index), parts);
-    const definitions = definitionsIn(parts);
-    const wanted = parts.map((part) => (definitions && part.includes('[') ? `${definitions}\n\n${part}` : part));
+    const wanted = inContext(parts, isGrowing);
     if (closing) wanted.push(closing[0]);
     let same = 0;
     while (same < wanted.length && blocks[same]?.markdown === wanted[same]) same++;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { languageOf } from './codeLanguages';
 import { splitLines } from './codeLines';
 import { findJumpLinks } from './jumpLinks';
-import { definitionsIn, extractImagePathsFromMarkdown, promptOf, splitBlocks, toHtml } from './markdown';
+import { definitionsIn, extractImagePathsFromMarkdown, inContext, promptOf, splitBlocks, toHtml } from './markdown';
 
 const REPLY = `# 标题
 
@@ -82,8 +82,32 @@ test.each([
   { why: 'a footnote is text', text: '[^1]: 来源', html: '[^1]: 来源' },
   { why: 'endless spaces are one', text: `a${' '.repeat(200_000)}b`, html: 'a b' },
   { why: 'a line break stays one', text: 'a\nb', html: 'a<br>b' },
+  {
+    why: 'a name that HTML doesn’t know is text',
+    text: 'git clone <repo-url>，返回 Map<String, List<T>>，用 `<a-b>`、<Foo /> 和 \\<x>',
+    html: 'git clone &lt;repo-url&gt;，返回 Map&lt;String, List&lt;T&gt;&gt;，用 <code>&lt;a-b&gt;</code>、&lt;Foo /&gt; 和 &lt;x&gt;',
+  },
+  {
+    why: 'but no tag, no address, and nothing that is closed',
+    text: '<b>a</b><br><me@a.cn> <answer>42</answer> <svg><path d="M0"/></svg>',
+    html: '<b>a</b><br><a href="mailto:me@a.cn">me@a.cn</a> <answer>42</answer> <svg><path d="M0"/></svg>',
+  },
 ])('$why', ({ text, html }) => {
   expect(String(toHtml(text)).replaceAll('<!---->', '').trim()).toBe(`<p>${html}</p>`);
+});
+
+test('an entry of a list may be nothing but a name in angle brackets', () => {
+  expect(toHtml('- <input-file>\n  - <T>\n- <br>')).toBe(
+    '<ul>\n<li>&lt;input-file&gt;<ul>\n<li>&lt;T&gt;</li>\n</ul>\n</li>\n<li><br></li>\n</ul>\n',
+  );
+});
+
+test('the tags around a reply stay out of sight while it grows and after, and code closes none', () => {
+  const shown = (reply: string, isGrowing: boolean) =>
+    inContext(splitBlocks(reply), isGrowing).map((block) => String(toHtml(block)).replace(/<\/?answer>/g, ''));
+  const reply = '<answer>用 <config>\n\n```xml\n<config></config>\n```\n\n好</answer>';
+  expect(shown(reply, false)[0]).toBe('<p>用 &lt;config&gt;</p>\n');
+  expect(shown(reply.slice(0, 24), true)[0]).toBe('<p>用 &lt;config&gt;</p>\n');
 });
 
 test('paths and addresses end where their text does', () => {

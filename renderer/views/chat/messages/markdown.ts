@@ -1,6 +1,7 @@
 // Markdown as replies use it, to HTML that is not yet safe.
 import { Lexer, Marked, Parser, type Tokens } from 'marked';
 import { CHINESE_STOPS } from './jumpLinks';
+import { createTagReader, foreignNames, readSoleTags } from './placeholders';
 
 const escapeHtml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
@@ -26,7 +27,7 @@ const OPENING_STARS = new RegExp(`(?<=${CJK})\\*+(?=${PUNCTUATION})`, 'gu');
 const GAP = '\u2e5d';
 
 /** What keeps its characters: code, tags, and the addresses of links */
-const LITERAL = /(`+)[^`][\s\S]*?\1|<\/?[a-z][\w-]*(?:\s[^<>]*)?>|<https?:[^<>\s]*>|\]\(https?:[^\s)]*/;
+const LITERAL = /(`+)[^`][\s\S]*?\1|(?<!\\)<\/?[a-z][\w-]*(?:\s[^<>]*)?\/?>|<https?:[^<>\s]*>|\]\(https?:[^\s)]*/;
 const DRIVE_PATH = /\b[a-z]:\\[^\s<"']+/;
 /** A bare web address that a Chinese sentence goes on behind */
 const ENDED_ADDRESS = new RegExp(`(?:https?://|www\\.)[^\\s<${CHINESE_STOPS}]+(?=[${CHINESE_STOPS}])`);
@@ -38,12 +39,12 @@ function prepareSpecial(text: string): string {
 }
 
 /** Markdown has English in mind. */
-function prepareInline(source: string): string {
+function prepareInline(source: string, readTag: (tag: string) => string): string {
   return source
     .replace(/ {2,}/g, ' ') // a model that repeats itself writes thousands, and the parser looks at each again and again
     .replace(ENDING_STARS, (stars) => stars + GAP) // in "**一句。**下一句" it misses the space that ends bold type
     .replace(OPENING_STARS, (stars) => GAP + stars)
-    .replace(SPECIAL, prepareSpecial);
+    .replace(SPECIAL, (text) => readTag(prepareSpecial(text)));
 }
 
 /** Code that fills a whole text or block */
@@ -54,13 +55,14 @@ interface SoleCode {
 
 /** A block as HTML that is not yet safe, or its code when there is nothing else. */
 export function toHtml(block: string): string | SoleCode {
-  const markdown = block.replace(/^ {0,3}\[\^/, '\\[^'); // a footnote is text, not the address of a link
+  const readTag = createTagReader(block);
+  const markdown = readSoleTags(block, readTag).replace(/^ {0,3}\[\^/, '\\[^'); // a footnote is text, not the address of a link
   const lexer = new Lexer(defaults);
   try {
     lexer.blockTokens(markdown, lexer.tokens);
     const [first, ...others] = lexer.tokens.filter(({ type }) => type !== 'space');
     if (first?.type === 'code' && !others.length) return { language: languageIn(first.lang), code: first.text };
-    for (const text of lexer.inlineQueue) text.src = prepareInline(text.src);
+    for (const text of lexer.inlineQueue) text.src = prepareInline(text.src, readTag);
     return Parser.parse(lexer.lex(''), defaults).replaceAll(GAP, '');
   } catch {
     return { language: '', code: markdown }; // quotations in quotations without end
@@ -134,6 +136,20 @@ export function splitBlocks(reply: string, known: string[] = []): string[] {
 /** Lines such as `[1]: https://…` name addresses for links anywhere in the text. */
 export function definitionsIn(blocks: string[]): string {
   return blocks.filter((block) => /^ {0,3}\[[^\]^]+\]:/.test(block) && readBlocks(block)[0]?.type === 'def').join('\n');
+}
+
+/** Blocks with what they need to know of the others: where their links lead, and which of their tags those close. */
+export function inContext(blocks: string[], isGrowing: boolean): string[] {
+  const definitions = definitionsIn(blocks);
+  const read = blocks.map((block) => ({ block, ...foreignNames(block) }));
+  const closedInReply = new Set(read.flatMap(({ closed }) => [...closed]));
+  const [, envelope = ''] = /^\s*<([a-z][\w-]*)/i.exec(blocks[0] ?? '') ?? [];
+  if (isGrowing) closedInReply.add(envelope.toLowerCase()); // the end of an <answer> is still to come
+  return read.map(({ block, opened, closed }) => {
+    const closings = [...opened].filter((name) => closedInReply.has(name) && !closed.has(name));
+    const context = [...closings.map((name) => `</${name}>`), ...(block.includes('[') ? [definitions] : [])];
+    return [...context.filter(Boolean), block].join('\n\n');
+  });
 }
 
 /** A picture with its name and its address, which may hold parentheses in pairs */
