@@ -79,6 +79,7 @@ export interface PageApi {
   };
   clipboard: { writeImage: Member<'clipboard', 'writeImage'> };
   updater: {
+    scheduleFirstCheck: Member<'updater', 'scheduleFirstCheck'>;
     check: Member<'updater', 'check'>;
     download: Member<'updater', 'download'>;
     install: Member<'updater', 'install'>;

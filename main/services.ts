@@ -29,7 +29,7 @@ export { setDatabaseAside, tellsOfDamage } from './core/store/database';
 export { serveRelay } from './files/relay';
 export { serveStoredFile } from './files/storedFile';
 export { operations } from './operations';
-export { installAtQuit, scheduleFirstUpdateCheck } from './updates/updates';
+export { installAtQuit } from './updates/updates';
 
 /** What must stand before a page may ask; it can be tried again after a failure. */
 export async function startServices() {

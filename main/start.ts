@@ -283,7 +283,6 @@ async function start() {
   if (window) await window.show();
   else console.log(announceTab());
   void services?.trustSystemCertificates();
-  if (isPackaged()) services?.scheduleFirstUpdateCheck();
 }
 
 // One forgotten failure must not end everything that the user is doing, nor a line that nobody reads any more.

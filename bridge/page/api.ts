@@ -82,7 +82,7 @@ export function createApi({ call, sendOneWay, listen, removeListeners }: Connect
     },
     clipboard: requests('clipboard', 'writeImage'),
     updater: {
-      ...requests('updater', 'check', 'download', 'install', 'getVersion'),
+      ...requests('updater', 'scheduleFirstCheck', 'check', 'download', 'install', 'getVersion'),
       onAvailable: add('updater:available'),
       onNotAvailable: (listener: () => void) => void listen('updater:not-available', () => listener()),
       onProgress: add('updater:progress'),

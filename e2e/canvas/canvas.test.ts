@@ -7,6 +7,7 @@ import { startTestModel } from '#main/testing/modelService';
 import { plainPicture } from '#main/testing/pictures';
 import { waitFor } from '../application';
 import { buttonsOf, chooseIn } from '../controls';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { CLOUD_MODELS, cardOf, dragLine, layOut, openLayout, storedEdges, storedNodes } from './canvasPages';
 
@@ -33,7 +34,6 @@ afterAll(async () => {
 const beside = (name: string) => join(running.application.userData, '..', name);
 const inData = (path = '') => join(running.application.userData, path);
 const { click } = buttonsOf(() => page);
-const toast = (text: string | RegExp) => page.getByText(text).last().waitFor();
 const shownWidth = (card: Locator) => card.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
 
 const choose = (list: string, option: string) => chooseIn(page, list, option, { exact: false });
@@ -70,7 +70,7 @@ test('a workflow is built by hand and run, and its picture opens large and is co
   const result = await addAt(940, 120, '图片结果');
   expect(await text.boundingBox()).toMatchObject({ x: 220, y: 120 });
   await click('执行工作流');
-  await toast('文生图 节点缺少必需输入：text-input; 图片结果 节点缺少必需输入：input');
+  await noticed(page, '文生图 节点缺少必需输入：text-input; 图片结果 节点缺少必需输入：input');
 
   await text.getByRole('textbox').click();
   await page.getByRole('dialog').getByRole('textbox').fill('一把青瓷茶壶');
@@ -87,9 +87,9 @@ test('a workflow is built by hand and run, and its picture opens large and is co
   await expect.poll(() => page.locator('.edge').count()).toBe(3);
 
   await click('全局提示词');
-  await page.keyboard.insertText('暖色调');
+  await page.getByRole('textbox', { name: '编辑全局提示词' }).and(page.locator(':focus')).fill('暖色调');
   await click('执行工作流');
-  await toast('4 个节点完成');
+  await noticed(page, '4 个节点完成');
   await picture.getByText('已使用 1 张参考图').waitFor();
   const { requests } = await running.cloud.control('GET /requests?path=/api/gateway/image*');
   expect(requests[0].body.prompt).toBe('暖色调\n\n---\n\n一把青瓷茶壶');
@@ -100,7 +100,7 @@ test('a workflow is built by hand and run, and its picture opens large and is co
 
   await click('查看大图', result);
   await click('复制图片');
-  await toast('已复制到剪贴板');
+  await noticed(page, '已复制到剪贴板');
   await page.keyboard.press('Escape');
 
   const [, stored, generated] = await storedNodes(page, id);
@@ -140,14 +140,14 @@ test('a run goes on beside another page and another project, and is stopped from
   await page.getByText('未输入文本').waitFor();
   expect(await page.getByRole('button', { name: '删除节点' }).isDisabled()).toBe(true);
   await openAddress(page, '/gallery');
-  await toast('任务在后台继续运行');
+  await noticed(page, '任务在后台继续运行');
   await click('停止');
   await click('画布生成中');
   await cardOf(page, 'AI 文本').getByText('AI 润色中...').waitFor();
 
   answer?.end(`data: ${JSON.stringify({ choices: [{ delta: { content: '一只橘猫' } }] })}\n\ndata: [DONE]\n\n`);
   await cardOf(page, 'AI 文本').getByText('一只橘猫').waitFor();
-  await toast('2 个节点完成');
+  await noticed(page, '2 个节点完成');
   expect((await storedNodes(page, id)).map(({ data }) => data.status)).toEqual([undefined, 'done', 'skipped']);
   expect(model.requests).toHaveLength(1);
   model.stop();

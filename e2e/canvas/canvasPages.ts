@@ -66,5 +66,6 @@ export async function dragLine(from: Locator, to: Locator, targetHandle: string)
   const box = await handle.boundingBox();
   if (!box) throw new Error(`No handle ${targetHandle}`);
   await from.page().mouse.move(box.x + box.width / 2, box.y + box.height / 2, { steps: 4 });
+  await handle.and(from.page().locator('.vue-flow__handle-connecting')).waitFor();
   return handle;
 }

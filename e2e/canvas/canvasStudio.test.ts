@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { root, waitFor } from '../application';
 import { buttonsOf, chooseIn } from '../controls';
+import { noticed } from '../notices';
 import { writeRecording } from '../realFiles';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { CLOUD_MODELS, cardOf, type Layout, layOut, openLayout, storedEdges, storedNodes } from './canvasPages';
@@ -107,7 +108,7 @@ test('a photo and a demand become a set of pictures, which is tidied and untidie
   expect(await dataOf(id, 'text2img')).toMatchObject({ status: 'idle' });
 
   await button('执行工作流').click();
-  await page.getByText('8 个节点完成').waitFor();
+  await noticed(page, '8 个节点完成');
   expect(await dataOf(id, 'reverse')).toMatchObject({ style_preset: 'sd_tag', output_lang: 'en', status: 'done' });
   const [upper, lower] = await Promise.all([1, 2].map((number) => cardOf(page, '文生图', number).boundingBox()));
   expect((upper?.y ?? 0) + (upper?.height ?? 0)).toBeLessThan(lower?.y ?? 0); // the finished cards have room
@@ -176,17 +177,17 @@ test('rows and shots feed nodes one by one, and a character outlives its node', 
   await page.getByRole('dialog', { name: '编辑 AI 切片描述' }).getByRole('textbox').fill('四季的茶山');
   await button('保存').click();
   await page.getByRole('spinbutton', { name: '切片数' }).fill('2');
-  const match = { path: '*/chat/completions' };
-  await running.cloud.control('POST /rules', { match, times: 1, then: { pass: true, delay_ms: 1000 } });
+  await running.cloud.hold({ path: '*/chat/completions' });
   await button('生成').click();
   await button('添加一行').and(page.locator(':disabled')).waitFor(); // the answer replaces all rows
+  await running.cloud.control('DELETE /rules');
   await page.getByText('2/20').waitFor();
   expect(await lines().count()).toBe(0); // the shot of the stored line is not there yet
 
   await page.getByRole('textbox', { name: '角色名' }).fill('小鹿');
   await button('执行工作流').click();
   await page.getByText('已入库').waitFor();
-  expect(await lines().count()).toBe(1);
+  await expect.poll(() => lines().count()).toBe(1);
   await button('删除节点', cardOf(page, '创建角色')).click();
   await cardOf(page, '创建角色').waitFor({ state: 'detached' });
   const reference = cardOf(page, '角色引用');
@@ -239,10 +240,10 @@ test('a video is refused, made, taken up after a restart, played from disk, and 
 
   await page.evaluate((taskId) => api.videoGen.invoke('delete', taskId, true), taskId);
   await page.getByText('等待上游视频输入').waitFor();
-  expect(await dataOf(id, 'aiVideo')).toMatchObject({ status: 'idle', cloud_task_id: '', model_id: 'grok-clip' });
+  const before = await dataOf(id, 'aiVideo');
+  expect(before).toMatchObject({ status: 'idle', cloud_task_id: '', model_id: 'grok-clip' });
   await running.cloud.control('DELETE /rules');
 
-  const before = await dataOf(id, 'aiVideo');
   await running.cloud.control('PATCH /data', { video_catalog: { enabled: true, models: [] } });
   await page.reload();
   await cardOf(page, 'AI 视频').waitFor();
@@ -279,6 +280,7 @@ test('a video of the computer gives its own frames, each with an output, and a p
   writeRecording(path, 2);
   running.application.answerDialogs(path);
   await button('点击或拖入视频').click();
+  await button('清除视频').waitFor();
   await button('反推提示词').click();
   await cardOf(page, '视频反推').getByText('无法加载视频（格式不支持或文件损坏）').waitFor();
 
@@ -288,7 +290,7 @@ test('a video of the computer gives its own frames, each with an output, and a p
   await button('点击或拖入视频').click();
   await button('清除视频').waitFor();
   await button('执行工作流').click();
-  await page.getByText('4 个节点完成').waitFor();
+  await noticed(page, '4 个节点完成');
   const stills = (await dataOf(id, 'videoFrames'))?.frames ?? [];
   const pixels = await Promise.all(stills.map(({ path }) => sharp(inData(path)).raw().toBuffer()));
   expect(new Set(pixels.map((picture) => picture.toString('base64'))).size).toBe(4);

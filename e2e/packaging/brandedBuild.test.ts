@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import { useFakePrograms } from '#desktop/testing';
 import { sendJson } from '#main/testing/httpServer';
-import { type ApplicationOptions, newUserData, startApplication } from '../application';
+import { type ApplicationOptions, newUserData, PATIENCE_MS, startApplication } from '../application';
 import { openAddress, signInByForm } from '../signedIn';
 import { BRAND, copyProject } from './projectCopy';
 import { buildBrand, expectBinariesFor, expectFeed } from './releases';
@@ -163,7 +163,7 @@ test('for macOS there is a bundle for each processor, whose program leaves the a
   const waiting = `#!/bin/sh\nuntil [ -e '${go}' ]; do sleep 0.1; done\n[ -f "$1" ] && echo "$2" > '${report}'\n`;
   writeFileSync(join(contents, 'Resources/app/runtime/node'), waiting);
   try {
-    execFileSync(join(contents, 'MacOS/Studio-2'), ['a b'], { timeout: 30_000 });
+    execFileSync(join(contents, 'MacOS/Studio-2'), ['a b'], { timeout: PATIENCE_MS });
   } finally {
     writeFileSync(go, '');
   }

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { noProcessLeft, root, waitFor } from '../application';
@@ -9,15 +9,14 @@ import { BRAND, copyProject, type ProjectCopy } from './projectCopy';
 import { buildBrand, expectBinariesFor, expectFeed } from './releases';
 import { startWine, type Wine } from './wine';
 
-const APP_ID = 'cn.zhimeng.app';
+const APP_ID = `cn.zhimeng.app${process.pid}`; // by which its processes are told from those of other runs
 const REGISTERED = `HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${APP_ID}`;
-const WITHIN_MS = 600_000;
 
 const missing = [...missingPrograms, ...['makensis', 'wine'].filter((name) => spawnSync('which', [name]).status !== 0)];
 const title = `the setup program for Windows (needs ${missing.join(', ') || 'nothing more'})`;
 
 // One installation's life: each test goes on from the one before.
-describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_MS }, () => {
+describe.skipIf(missing.length > 0 && !process.env.CI)(title, () => {
   let copy: ProjectCopy;
   let display: Display;
   let wine: Wine;
@@ -32,12 +31,12 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
     writeFileSync(settings, readFileSync(settings, 'utf8').replace('compression: lzma', 'compression: zlib'));
     await copy.run(['scripts/installer.mjs'], { PLATFORM: 'win' });
     setup = copy.path('release/Studio-2-Setup-2.0.0-beta.exe');
-  }, WITHIN_MS);
+  });
   afterAll(() => {
     wine?.stop();
     display?.stop();
     copy?.remove();
-  }, WITHIN_MS);
+  });
 
   const installed = (...parts: string[]) => wine.path('AppData/Local/Programs', APP_ID, ...parts);
   const userData = () => wine.path('AppData/Roaming', APP_ID);
@@ -85,7 +84,7 @@ describe.skipIf(missing.length > 0 && !process.env.CI)(title, { timeout: WITHIN_
     const coming = `${APP_ID}~coming`;
     const killed = wine.run(setup, '/S');
     await waitFor(() => existsSync(installed('..', coming, 'package.json')), 'the update to unpack');
-    await wine.run('taskkill', '/F', '/IM', basename(setup));
+    wine.kill(setup);
     await killed;
     expect(readdirSync(installed('..')).sort()).toEqual([APP_ID, coming]);
     expect(existsSync(installed('task.js'))).toBe(true);

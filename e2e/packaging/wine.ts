@@ -1,5 +1,5 @@
 // A Windows of a test's own.
-import { spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
@@ -10,6 +10,8 @@ export interface Wine {
   path(...parts: string[]): string;
   /** Settles when the program itself has ended, whatever it has started. */
   run(program: string, ...args: string[]): Promise<{ code: number | null; output: string }>;
+  /** Ends at once what `run` has started. */
+  kill(program: string): void;
   /** Ends all that runs in it, and removes it. */
   stop(): void;
 }
@@ -36,6 +38,7 @@ export async function startWine(display: string): Promise<Wine> {
   };
   mkdirSync(env.HOME);
   const [command, ...leading] = wineCommand();
+  const started = new Map<string, ChildProcess>();
   let runs = 0;
 
   async function run(program: string, ...args: string[]) {
@@ -43,6 +46,7 @@ export async function startWine(display: string): Promise<Wine> {
     const file = openSync(log, 'w');
     const child = spawn(command, [...leading, program, ...args], { env, cwd: folder, stdio: ['ignore', file, file] });
     closeSync(file);
+    started.set(program, child);
     const [code] = await once(child, 'exit');
     return { code, output: readFileSync(log, 'utf8') };
   }
@@ -51,6 +55,7 @@ export async function startWine(display: string): Promise<Wine> {
   return {
     path: (...parts) => join(prefix, 'drive_c/users', userInfo().username, ...parts),
     run,
+    kill: (program) => void started.get(program)?.kill('SIGKILL'),
     stop() {
       for (const order of ['--kill', '--wait']) spawnSync('wineserver', [order], { env });
       rmSync(folder, { recursive: true, force: true });

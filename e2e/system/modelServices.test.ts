@@ -145,13 +145,13 @@ test('the tabs follow the rights of the account, and the address follows the tab
   await page.clock.install();
   await open('/video-models?from=menu');
   await page.getByText('敬请期待，更多能力即将上线。').waitFor();
-  expect(await address()).toBe('#/models?tab=video');
+  await expect.poll(address).toBe('#/models?tab=video');
   await page.getByRole('tab', { name: '通用模型' }).click();
   await button('添加服务商').click();
   await field('名称').fill('未完成');
   await page.getByRole('tab', { name: '抠图接口' }).click();
   await button('添加服务商').waitFor({ state: 'detached' });
-  expect(await address()).toBe('#/models?tab=matting');
+  await expect.poll(address).toBe('#/models?tab=matting');
 
   await cloud.control('PATCH /account', { rights: { allow_custom_matting_provider: false } });
   await page.clock.fastForward(61_000); // the rights come with the balances

@@ -7,6 +7,7 @@ import type { SettingKey } from '#common/records/settings';
 import { sendJson, startServer } from '#main/testing/httpServer';
 import { afterRestart, newUserData, root, startApplication } from '../application';
 import { buttonsOf } from '../controls';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const userData = newUserData();
@@ -46,13 +47,13 @@ async function choose(field: string, option: string) {
 
 async function saveIn(name: string) {
   await section(name).getByRole('button', { name: '保存' }).click();
-  await section(name).getByText('已保存').waitFor();
+  await noticed(page, '已保存');
 }
 
 async function backUp(kind: string) {
   await button('立即备份').click();
   await page.getByRole('menuitem', { name: kind }).click();
-  await page.getByText('备份完成').waitFor();
+  await noticed(page, '备份完成');
 }
 
 test('an own embedding service is tested at the address shown, and a key that cannot be read outlasts saving', async () => {
@@ -66,11 +67,11 @@ test('an own embedding service is tested at the address shown, and a key that ca
 
   await page.getByLabel('API 基础地址').fill(`${service.url}/v2`);
   await button('连接测试').click();
-  await page.getByText('连接失败: 404').waitFor();
+  await noticed(page, '连接失败: 404');
   await page.getByLabel('API 基础地址').fill(`${service.url}/api/`);
   await page.getByText(`实际生效地址：${service.url}/api/v1（已自动补 /v1）`).waitFor();
   await button('连接测试').click();
-  await page.getByText('连接成功 (维度: 2)').waitFor();
+  await noticed(page, '连接成功 (维度: 2)');
 
   await saveIn('向量服务');
   expect(await setting('vector_api_base')).toBe(`${service.url}/api/`);
@@ -122,7 +123,7 @@ test('a directory is refused with its reason, the theme acts at once, the source
   await button('更改').click();
   await section('数据目录').getByRole('alert').getByText('应用安装目录内').waitFor();
   await button('检查更新').click();
-  await section('关于').getByText('从源码启动的程序不检查更新').waitFor();
+  await noticed(page, '从源码启动的程序不检查更新');
   await button('更新日志').click();
   await page.getByRole('dialog', { name: '更新日志' }).getByText('当前', { exact: true }).waitFor();
   await page.getByRole('navigation', { name: '账号与设置' }).getByText('设置').click();
@@ -141,7 +142,7 @@ test('an archive is made and exported; a damaged one cannot be confirmed, and de
   await backUp('完整备份');
   await expect.poll(() => page.locator(':focus').innerText()).toBe('立即备份');
   await button('导出').click();
-  await page.getByText('已导出').waitFor();
+  await noticed(page, '已导出');
 
   const [record] = await page.evaluate(() => api.backup.invoke('list'));
   writeFileSync(join(userData, 'backups', record?.fileName ?? ''), 'damaged');
@@ -169,7 +170,7 @@ test('a backup outlasts the page: it is found running, and its failure is told w
   await section('数据备份').getByRole('button', { name: '取消' }).waitFor();
   await leave();
   await page.evaluate(() => api.backup.invoke('cancel'));
-  await page.getByText('备份失败: 操作已取消').waitFor();
+  await noticed(page, '备份失败: 操作已取消');
   await openAddress(page, '/settings');
 });
 

@@ -4,7 +4,15 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { findBrowsers } from '#desktop/browsers';
-import { afterRestart, endWindow, newUserData, noProcessLeft, startApplication, waitFor } from '../application';
+import {
+  afterRestart,
+  endWindow,
+  newUserData,
+  noProcessLeft,
+  PATIENCE_MS,
+  startApplication,
+  waitFor,
+} from '../application';
 import { type Display, missingPrograms, startDisplay } from '../display';
 
 const withoutDisplay = { TRELLISK_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
@@ -18,10 +26,11 @@ function statusFor(address: string) {
 
 test('without a display a browser on this machine shows the pages, once it brings the code', async () => {
   const application = startApplication({ env: withoutDisplay });
-  const browser = await chromium.launch({ executablePath: findBrowsers()[0] });
+  const browser = await chromium.launch({ executablePath: findBrowsers()[0], timeout: PATIENCE_MS });
   try {
     const [address] = await application.printed(/http:\/\/[\w-]+\.localhost:\S+/);
     const page = await browser.newPage();
+    page.setDefaultTimeout(PATIENCE_MS);
     expect(await statusFor(new URL('/', address).href)).toBe(403);
 
     await page.goto(address);
@@ -68,11 +77,11 @@ test('a start that cannot go on says why, and tried again it first takes back a 
   const page = await application.page();
   expect(await page.innerText('p')).toContain(file);
   expect(application.output()).toContain(file);
-  await page.click('text=重试');
+  const tryAgain = () => Promise.all([page.waitForEvent('load'), page.click('text=重试')]);
+  await tryAgain();
   expect(await page.innerText('p')).toContain(file);
   writeFileSync(file, '{}');
-  await page.click('text=重试');
-  await page.waitForFunction(() => 'api' in globalThis);
+  await tryAgain();
   expect(await page.evaluate(() => api.dataDir.get())).toBe(userData);
   expect([existsSync(join(userData, 'images')), existsSync(previous)]).toEqual([true, false]);
   await application.stop();
@@ -125,7 +134,7 @@ describe.skipIf(missingPrograms.length > 0 && !process.env.CI)(title, () => {
     const application = startApplication({ env: display.env });
     const page = await application.page();
     const size = () => page.evaluate(() => [outerWidth, outerHeight]);
-    expect(await size()).toEqual([1280, 800]);
+    await expect.poll(size).toEqual([1280, 800]);
 
     const devTools = await page.context().newCDPSession(page);
     const { windowId } = await devTools.send('Browser.getWindowForTarget');

@@ -3,7 +3,7 @@ import { cpSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startCloud } from '#cloud-standin/index';
-import { root, startApplication } from '../application';
+import { endWindow, root, startApplication } from '../application';
 
 /** The packaged application without the copies of what it shares with the project. */
 function buildTrial(): string {
@@ -34,7 +34,7 @@ test('a packaged application finds a newer release by itself, downloads it when 
     await expect.poll(spaceBeside).toBeGreaterThan(0); // the notice covers no part of the login
     await page.getByRole('button', { name: '立即更新' }).click();
     await page.getByText('更新已下载完成，重启后生效').waitFor();
-    await page.getByRole('button', { name: '立即重启' }).click();
+    await endWindow(page, () => page.getByRole('button', { name: '立即重启' }).click());
     expect(await application.ended).toBe(0);
   } finally {
     await application.stop();

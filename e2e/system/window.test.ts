@@ -6,7 +6,15 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { askRunning } from '#desktop/lock';
 import { startServer } from '#main/testing/httpServer';
 import { plainPicture } from '#main/testing/pictures';
-import { type Application, newUserData, noProcessLeft, startApplication, waitFor } from '../application';
+import {
+  type Application,
+  afterRestart,
+  endWindow,
+  newUserData,
+  noProcessLeft,
+  startApplication,
+  waitFor,
+} from '../application';
 
 const userData = newUserData();
 const opened = join(userData, 'opened.txt');
@@ -173,11 +181,9 @@ describe('the life of the application', () => {
     await page.evaluate(() => localStorage.setItem('kept', 'yes'));
     for (const end of [
       () => page.evaluate(() => api.window.close()),
-      () => spawnSync('pkill', ['-KILL', '-f', '--', `--user-data-dir=${userData}-desktop/browser`]),
+      async () => spawnSync('pkill', ['-KILL', '-f', '--', `--user-data-dir=${userData}-desktop/browser`]),
     ]) {
-      const closed = page.waitForEvent('close');
-      await end();
-      await closed;
+      await endWindow(page, end);
       expect(application.process.exitCode).toBeNull();
       expect(await secondStart()).toBe(0);
       page = await application.page();
@@ -203,12 +209,9 @@ describe('the life of the application', () => {
   });
 
   test('a relaunch ends the process and brings the application back', async () => {
-    const before = application.process.pid;
-    await page.evaluate(() => void api.app.relaunch());
-    expect(await new Promise((resolve) => application.process.on('exit', resolve))).toBe(0);
-    page = await application.page();
+    page = await afterRestart({ application }, (before) => before.evaluate(() => api.app.relaunch()));
+    expect(await application.ended).toBe(0);
     expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
-    expect(before).not.toBeUndefined();
     const quitting = startApplication({ userData, args: ['--quit'] });
     expect(await quitting.ended).toBe(0);
     expect(quitting.output()).toContain('正在退出');

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { noticed } from '../notices';
 import { openWidgets, type WidgetsPage } from './openWidgets';
 
 let widgets: WidgetsPage;
@@ -113,7 +114,7 @@ test('a question waits for its answer, and a held key answers nothing', async ()
   await page.keyboard.down('Enter');
   await page.keyboard.up('Enter');
   await page.getByRole('alertdialog').getByRole('button', { name: '取消' }).click();
-  await page.getByText('什么也没有删除').waitFor();
+  await noticed(page, '什么也没有删除');
 });
 
 test('a double click counts once, but on a pager twice', async () => {

@@ -7,6 +7,7 @@ import { chromium, type Page } from 'playwright-core';
 import { build, preview } from 'vite';
 import { findBrowsers } from '#desktop/browsers';
 import { PATIENCE_MS } from '../application';
+import { keepNotices } from '../notices';
 
 export interface WidgetsPage {
   page: Page;
@@ -24,10 +25,12 @@ export async function openWidgets(): Promise<WidgetsPage> {
   const server = await preview({ ...options, preview: { port: 0 } });
   const browser = await chromium.launch({
     executablePath: findBrowsers()[0],
+    timeout: PATIENCE_MS,
     args: ['--disable-background-networking', '--disable-component-update', '--disable-quic'],
   });
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
   page.setDefaultTimeout(PATIENCE_MS);
+  await keepNotices(page);
   return {
     page,
     async show(tab) {

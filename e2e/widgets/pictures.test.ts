@@ -20,10 +20,11 @@ const level = () =>
   lightbox()
     .getByText(/^\d+%$/)
     .textContent();
-/** Once it no longer moves */
-async function boxOf(element: Locator) {
-  await element.evaluate((node) => Promise.all(node.getAnimations().map((animation) => animation.finished)));
-  return (await element.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+/** Once it is loaded and no longer moves */
+async function boxOf(picture: Locator) {
+  const loaded = picture.and(widgets.page.locator('.checks'));
+  await loaded.evaluate((image) => Promise.all(image.getAnimations().map((animation) => animation.finished)));
+  return (await picture.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
 }
 
 test('the viewer zooms at the pointer within its bounds, and pans', async () => {
@@ -49,6 +50,7 @@ test('the viewer zooms at the pointer within its bounds, and pans', async () => 
   expect(await level()).toBe('10%');
 
   await press('0');
+  expect(await boxOf(picture)).toEqual(start);
   await page.mouse.dblclick(point.x, point.y);
   expect(await level()).toBe('200%');
   await page.mouse.down();

@@ -112,7 +112,8 @@ test('the editor moves by its header, never out of reach, and works inside a dia
   await page.mouse.down();
   await page.mouse.move(349 + 640, 120 + 600, { steps: 3 });
   await page.mouse.up();
-  await panel.getByRole('textbox').press('a');
+  await panel.getByRole('textbox').click();
+  await page.keyboard.press('a');
   expect(await panel.boundingBox()).toMatchObject({ width: 642, height: 602 });
   expect(await drag(-500, 2000)).toMatchObject({ x: 8, y: 752 });
   expect(await drag(3000, -500)).toMatchObject({ x: 1200, y: 8 });
@@ -143,7 +144,9 @@ test('Enter confirms a question once, but not in a text field or on "取消"', a
 
 test('a registration gift is told once, and costs are measured against the balance', async () => {
   const { page, show } = widgets;
+  await page.clock.install();
   await show('account');
+  await page.clock.pauseAt(Date.now() + 60_000); // the notice goes by itself
   const notice = page.getByRole('region', { name: '注册成功' });
   await page.getByRole('button', { name: '已发放' }).click();
   expect(await notice.textContent()).toMatch(/金币\+ 10.*积分\+ 0\.50.*套餐已开通/);
@@ -155,6 +158,7 @@ test('a registration gift is told once, and costs are measured against the balan
   await page.getByRole('button', { name: '不显示' }).click();
   expect(await page.getByTestId('pending').textContent()).toBe('待领取');
   expect(await notice.count()).toBe(0);
+  await page.clock.resume();
 
   expect(await page.getByText('余额不足，请先购买套餐或充值').count()).toBe(1);
   await page.getByRole('button', { name: '开始生成' }).click();

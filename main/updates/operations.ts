@@ -1,7 +1,8 @@
 import { applicationVersion } from '#main/core/installation/application';
-import { checkUpdate, installDownloadedUpdate, startUpdateDownload } from './updates';
+import { checkUpdate, installDownloadedUpdate, scheduleFirstCheck, startUpdateDownload } from './updates';
 
 export const updaterOperations = {
+  scheduleFirstCheck,
   check: checkUpdate,
   download: startUpdateDownload,
   install: installDownloadedUpdate,
@@ -9,4 +10,8 @@ export const updaterOperations = {
 };
 
 /** Of a program that was started from its sources: no release is newer than these. */
-export const sourceUpdaterOperations: typeof updaterOperations = { ...updaterOperations, check: async () => ({}) };
+export const sourceUpdaterOperations: typeof updaterOperations = {
+  ...updaterOperations,
+  scheduleFirstCheck: () => {},
+  check: async () => ({}),
+};

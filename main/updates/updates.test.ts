@@ -116,7 +116,7 @@ test('an older release is none, and a feed that cannot be read is an error for w
   expect(error).toContain('无法读取');
 
   vi.useFakeTimers();
-  updates.scheduleFirstUpdateCheck(); // fails as well, and says nothing
+  updates.updaterOperations.scheduleFirstCheck(); // fails as well, and says nothing
   vi.advanceTimersByTime(3000);
   vi.useRealTimers();
   await updates.updaterOperations.check();

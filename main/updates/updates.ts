@@ -10,6 +10,7 @@ import { isNewerVersion } from './versions';
 
 const FIRST_CHECK_AFTER_MS = 3000;
 
+let isFirstCheckDue = true;
 let newer: Release | undefined;
 let isDownloading = false;
 let downloaded: string | undefined;
@@ -33,7 +34,10 @@ async function lookForUpdate(): Promise<UpdateCheckResult> {
   return { currentVersion, latestVersion: version, isNewer };
 }
 
-export function scheduleFirstUpdateCheck(): void {
+/** Every page asks for it, once it listens; only the first one's asking counts. */
+export function scheduleFirstCheck(): void {
+  if (!isFirstCheckDue) return;
+  isFirstCheckDue = false;
   setTimeout(() => lookForUpdate().catch(() => {}), FIRST_CHECK_AFTER_MS).unref(); // nobody asked, so nobody hears of a failure
 }
 
