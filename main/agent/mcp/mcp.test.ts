@@ -89,7 +89,7 @@ test('official servers give their tools at first use and answer calls', async ()
   const off = createMcpServer({ name: 'off', command: 'never-started' });
   updateMcpServer(off.id, { enabled: false });
 
-  await prepareMcpTools([everything.id, files.id, off.id, 'missing']);
+  await prepareMcpTools([everything.id, files.id, off.id, 'missing'], undefined, 600_000);
 
   expect(getMcpServer(everything.id)?.tools).toContainEqual(
     expect.objectContaining({ name: 'echo', inputSchema: expect.objectContaining({ type: 'object' }) }),
@@ -105,7 +105,7 @@ test('official servers give their tools at first use and answer calls', async ()
   expect(startMcpServer(everything.id)).toBe(false);
   expect([stopMcpServer(everything.id), stopMcpServer(everything.id)]).toEqual([true, false]);
   expect(getMcpServerStatus(everything.id)).toBe('stopped');
-}, 60_000);
+});
 
 test('answers find their calls, whatever else the server writes', async () => {
   const id = scripted();
