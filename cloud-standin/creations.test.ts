@@ -6,6 +6,7 @@ let cloud: TestCloud;
 let token: string;
 beforeEach(async () => {
   cloud = await startTestCloud();
+  await cloud.control('PATCH /timing', { video_ms: 3_600_000, matting_ms: 3_600_000 });
   token = await cloud.signIn();
 });
 afterEach(() => cloud.stop());

@@ -8,6 +8,7 @@ let token: string;
 let client: OpenAI;
 beforeEach(async () => {
   cloud = await startTestCloud();
+  await cloud.control('PATCH /timing', { image_ms: 3_600_000 });
   token = await cloud.signIn();
   client = new OpenAI({ apiKey: token, baseURL: `${cloud.url}/api/gateway`, maxRetries: 0 });
 });
@@ -63,7 +64,7 @@ test('a stream splits characters now and then, ends with its use, and is charged
   const paid = await balance('token');
   expect(paid).toBeCloseTo(1 - (500 * 8 + 6 * 2) / 1e6, 6);
 
-  await cloud.control('PATCH /timing', { chunk_ms: 1000 });
+  await cloud.control('PATCH /timing', { chunk_ms: 3_600_000 });
   const left = new AbortController();
   const cut = await fetch(`${cloud.url}/api/gateway/chat/completions`, {
     method: 'POST',

@@ -1,14 +1,20 @@
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openExternal, openPath, showErrorBox, showItemInFolder } from './opening';
 import { useFakePrograms } from './testing';
 
 const programs = useFakePrograms();
 const onLinux = test.runIf(process.platform === 'linux');
 
+// How long a program is watched is for the tests to say.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+afterEach(() => void vi.useRealTimers());
+
 onLinux('a path is opened as it is, and a program that runs on has taken it', async () => {
-  programs.install('xdg-open', 'sleep 3');
-  expect(await openPath('/tmp/-a $(b) "c".txt')).toBe('');
-  expect(programs.calls('xdg-open')).toEqual([['/tmp/-a $(b) "c".txt']]);
+  programs.install('xdg-open', `while [ -e '${programs.folder}' ]; do sleep 0.1; done`);
+  const opened = openPath('/tmp/-a $(b) "c".txt');
+  await expect.poll(() => programs.calls('xdg-open')).toEqual([['/tmp/-a $(b) "c".txt']]);
+  vi.advanceTimersByTime(1500);
+  expect(await opened).toBe('');
   programs.install('xdg-open', 'exit 3');
   expect(await openPath('/tmp')).toBe('没有可以打开它的程序');
 });

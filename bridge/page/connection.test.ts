@@ -66,7 +66,7 @@ test('a call outlives a cut: its pushes and reply are kept and come in their ord
   const heard: unknown[] = [];
   both.listen(EVENT, (payload) => heard.push(payload));
   const underWay = both.call('test:work', []).then((result) => heard.push(result));
-  await vi.waitFor(() => expect(work).toHaveBeenCalled());
+  await expect.poll(() => work).toHaveBeenCalled();
 
   const cut = both.socket();
   cut.terminate();
@@ -115,7 +115,7 @@ test('a copy of a tab, which has its name, takes no connection from it', async (
   const work = vi.fn(() => new Promise<string>((done) => (finish = done)));
   const both = await startBothEnds({ work, echo: (text: string) => text });
   const underWay = both.call('test:work', []);
-  await vi.waitFor(() => expect(work).toHaveBeenCalled());
+  await expect.poll(() => work).toHaveBeenCalled();
   expect(await connect(services, 'instance').call('test:echo', ['copy'])).toBe('copy');
   finish('original');
   expect(await underWay).toBe('original');

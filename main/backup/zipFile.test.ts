@@ -42,7 +42,8 @@ test.skipIf(!hasPython && !process.env.CI)(
       Array(5).fill(gigabyte),
     );
     await zip.addLong(factsOf('长', '甲乙'.repeat(9)), [deflateRawSync('甲乙'.repeat(9))]);
-    for (let index = 0; index < 65_540; index++) zip.add(factsOf(`${index}`, '末', 2050), deflateRawSync('末'));
+    const [facts, content] = [factsOf('', '末', 2050), deflateRawSync('末')];
+    for (let index = 0; index < 65_540; index++) zip.add({ ...facts, name: `${index}` }, content);
     zip.end();
     closeSync(file);
 

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import type { RequestListener } from 'node:http';
 import { afterEach, expect, test, vi } from 'vitest';
 import { startServer, type TestServer } from '#main/testing/httpServer';
+import { holdTimers } from '#main/testing/timers';
 import { pauseAskedFor, sendRequest } from './http';
 
 let server: TestServer;
@@ -25,17 +26,23 @@ test('forms travel as multipart, and the body can be read piece by piece', async
 });
 
 test('a head limit ends a late answer, but not a slow body; the whole limit ends both', async () => {
+  holdTimers();
+  let end = () => {};
   const url = await serve((request, response) => {
-    if (request.url === '/silent') return;
+    if (request.url === '/silent') return void vi.advanceTimersByTime(500);
     response.write('first');
-    if (request.url === '/slow') setTimeout(() => response.end(' second'), 800);
+    end = () => response.end(' second');
   });
   const timeout = expect.objectContaining({ name: 'TimeoutError' });
-  await expect(sendRequest(`${url}/silent`, { headTimeoutMs: 30 })).rejects.toThrow(timeout);
-  const slow = await sendRequest(`${url}/slow`, { headTimeoutMs: 600 });
+  await expect(sendRequest(`${url}/silent`, { headTimeoutMs: 500 })).rejects.toThrow(timeout);
+  await expect(sendRequest(`${url}/silent`, { timeoutMs: 500 })).rejects.toThrow(timeout);
+  const slow = await sendRequest(url, { headTimeoutMs: 500 });
+  vi.advanceTimersByTime(500);
+  end();
   expect(await slow.text()).toBe('first second');
-  const endless = sendRequest(`${url}/endless`, { timeoutMs: 300 }).then((response) => response.text());
-  await expect(endless).rejects.toThrow(timeout);
+  const endless = await sendRequest(url, { timeoutMs: 500 });
+  vi.advanceTimersByTime(500);
+  await expect(endless.text()).rejects.toThrow(timeout);
 });
 
 test('a cancel fails the reader and closes the connection', async () => {

@@ -1,13 +1,14 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
-import { isAlive } from '#main/testing/processes';
+import { afterAll, expect, test, vi } from 'vitest';
+import { isAlive, readOutputs } from '#main/testing/processes';
+import { holdTimers } from '#main/testing/timers';
 import { killProgram, runCommandLine, startProgram, terminateProgram } from './processes';
 
 const folder = mkdtempSync(join(tmpdir(), 'trellisk-processes-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
-const limits = { cwd: folder, timeoutMs: 10_000, maxOutputBytes: 1000 };
+const limits = { cwd: folder, timeoutMs: 600_000, maxOutputBytes: 1000 };
 
 /** A command whose child writes down its own id and then outlasts every test. */
 const withChild = (name: string) => `sh -c 'echo $$ > ${name}; exec sleep 60'; echo never`;
@@ -29,9 +30,16 @@ test('a command gets an empty input and finds the running Node.js', async () => 
 });
 
 test('a command past its time or its output ends with its children', async () => {
-  const late = await runCommandLine(`echo begun; ${withChild('late')}`, { ...limits, timeoutMs: 300 });
-  expect(late).toMatchObject({ exitCode: null, stdout: 'begun\n', failure: 'Command timed out after 300ms' });
+  holdTimers();
+  const late = runCommandLine(`echo begun; ${withChild('late')}`, { ...limits, timeoutMs: 300 });
   const child = await childOf('late');
+  await readOutputs();
+  vi.advanceTimersByTime(300);
+  expect(await late).toMatchObject({
+    exitCode: null,
+    stdout: 'begun\n',
+    failure: 'Command timed out after 300ms',
+  });
   await expect.poll(() => isAlive(child)).toBe(false);
 
   const flood = await runCommandLine('yes', limits);

@@ -1,12 +1,13 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { inspect } from 'node:util';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CloudModel } from '#common/cloud/account';
 import { setCloudModels, setCloudPermissions } from '#main/cloud/cloudAccount';
 import { getCloudToken, setCloudToken } from '#main/cloud/cloudLogin';
 import { registerWindow } from '#main/core/windows';
 import { getAllUsageStats } from '#main/records/usage';
 import { readJson, sendJson, startServer, type TestServer } from '#main/testing/httpServer';
+import { holdTimers } from '#main/testing/timers';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
 import { type ChatCallOptions, callLLM } from './callLLM';
@@ -253,9 +254,13 @@ test('a key that a service quotes stands in no failure and no push', async () =>
 });
 
 test('a service may take longer to begin than it may be silent, but is not asked again when even that is over', async () => {
-  answer = (response) => void setTimeout(() => sendJson(response, 200, whole('hi')), 200);
-  expect((await call({}, undefined, 100)).content).toBe('hi');
-  const late = callLLM('cloud:default', { modelId: 'm', messages }, window, { ...limits, headMs: 100 });
+  holdTimers();
+  answer = (response) => {
+    vi.advanceTimersByTime(limits.silenceMs * 2);
+    sendJson(response, 200, whole('hi'));
+  };
+  expect((await call()).content).toBe('hi');
+  const late = callLLM('cloud:default', { modelId: 'm', messages }, window, { ...limits, headMs: limits.silenceMs });
   await expect(late).rejects.toThrow('静默超过');
   expect(requests).toHaveLength(2);
 });
@@ -267,8 +272,7 @@ test('half a character is not sent', async () => {
 });
 
 test('an answer may take longer than its service may be silent', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
+  holdTimers();
   answer = (response) => {
     const texts = ['a', 'b', 'c'];
     const sayNext = () => {
@@ -301,18 +305,23 @@ test.each([
 });
 
 test.each([
-  { why: 'before the head', given: silent as Answer },
-  { why: 'in the middle of a stream', given: after(delta({ content: 'x' }), silent) },
-  { why: 'between two attempts', given: status(503) },
-])('a cancel $why ends the call at once and sends nothing more', async ({ given }) => {
+  { why: 'before the head', answer: silent, isThen: () => requests.length },
+  {
+    why: 'in the middle of a stream',
+    answer: after(delta({ content: 'x' }), silent),
+    isThen: () => window.pushed.length,
+  },
+  { why: 'between two attempts', answer: status(503), isThen: () => vi.mocked(console.warn).mock.calls.length },
+])('a cancel $why ends the call at once and sends nothing more', async ({ answer: given, isThen }) => {
+  vi.mocked(console.warn).mockClear();
   const controller = new AbortController();
-  answer = (response, request) => {
-    given(response, request);
-    setTimeout(() => controller.abort(new Error('a reason of its own')), 20);
-  };
-  const slow = { ...limits, retryMs: 60_000, silenceMs: 60_000 };
+  answer = given;
+  const slow = { ...limits, retryMs: 600_000, silenceMs: 600_000 };
   const running = callLLM('cloud:default', { modelId: 'm', messages, signal: controller.signal }, window, slow);
-  await expect(running).rejects.toThrow('Aborted');
+  const outcome = expect(running).rejects.toThrow('Aborted');
+  await expect.poll(isThen).toBe(1);
+  controller.abort(new Error('a reason of its own'));
+  await outcome;
   expect(requests).toHaveLength(1);
 });
 

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { LlmCallOptions } from '#common/chat';
 import { setCloudToken } from '#main/cloud/cloudLogin';
 import { startTestModel, type TestModel } from '#main/testing/modelService';
+import { holdTimers } from '#main/testing/timers';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow } from '#main/testing/window';
 import { callLLMFromPage, cancelLLMFromPage } from './pageCalls';
@@ -39,8 +40,9 @@ test('an answer comes without thoughts, wherever they stand', async () => {
 });
 
 test('a service that says nothing is given up for good', async () => {
+  holdTimers();
   model.requests = [];
-  model.replies = [silent];
+  model.replies = [() => void vi.advanceTimersByTime(200)];
   const asked = callLLMFromPage(window, 'cloud:default', 'm', [{ role: 'user', content: '?' }], null, 200);
   await expect(asked).rejects.toThrow('请求超时，请检查网络后重试');
   expect(model.requests).toHaveLength(1);

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
 
 export function isAlive(pid: number): boolean {
   try {
@@ -7,4 +8,9 @@ export function isAlive(pid: number): boolean {
   } catch {
     return false;
   }
+}
+
+/** Has what programs have written until now read by those who listen: the first turn of the event loop may be half over. */
+export async function readOutputs(): Promise<void> {
+  for (const _turn of [1, 2]) await setImmediate();
 }

@@ -53,7 +53,6 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-const until = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
 const filesIn = (folder: string) => (existsSync(join(dataDir, folder)) ? readdirSync(join(dataDir, folder)) : []);
 
 /** As an earlier run left it: no save is queued. */
@@ -66,7 +65,7 @@ function store(id: string, path: string, more: ReportedVideoTask = {}, origin: P
 async function startHeldSave(id: string) {
   store(id, '/held');
   const result = videos.save(id);
-  await until(() => expect([held.length, filesIn('videos').length]).toEqual([1, 1]));
+  await expect.poll(() => [held.length, filesIn('videos').length]).toEqual([1, 1]);
   return { result };
 }
 
@@ -141,7 +140,7 @@ describe('saving without a click', () => {
   test('follows the report of a finished task, once', async () => {
     const task = finishedTask('a', `${server.url}/v`);
     videos.syncTasks([{ task }, { task }, { task: { ...task, id: 'b', status: 'running' } }]);
-    await until(() => expect(videos.get('a')?.download_status).toBe('downloaded'));
+    await expect.poll(() => videos.get('a')?.download_status).toBe('downloaded');
     expect(asked).toHaveLength(1);
   });
 
@@ -203,9 +202,9 @@ describe('saving without a click', () => {
       expect(videos.get('b')?.download_status).toBe('pending');
     });
     await vi.advanceTimersByTimeAsync(10_000);
-    await until(() => expect(held).toHaveLength(2));
+    await expect.poll(() => held).toHaveLength(2);
     held[1]?.end('deo');
-    await until(() => expect(videos.list({ downloadStatus: 'downloaded' }).total).toBe(2));
+    await expect.poll(() => videos.list({ downloadStatus: 'downloaded' }).total).toBe(2);
   });
 });
 

@@ -4,6 +4,7 @@ import type { VideoTaskRequest } from '#common/cloud/video';
 import { canvasOperations as canvas } from '#main/canvas/operations';
 import { setCloudToken } from '#main/cloud/cloudLogin';
 import { sendJson, startServer } from '#main/testing/httpServer';
+import { holdTimers } from '#main/testing/timers';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { videoGenOperations as videos } from './operations';
 
@@ -76,13 +77,7 @@ test.each<{ why: string; reply: typeof answer; message: string }>([
 });
 
 test('an order that is never answered fails after a minute', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const isAsked = new Promise<void>((resolve) => {
-    answer = () => resolve();
-  });
-  const failure = expect(submit()).rejects.toThrow('提交超时，任务可能已创建，请先查看最近任务');
-  await isAsked;
-  vi.advanceTimersByTime(60_000);
-  await failure;
-  vi.useRealTimers();
+  holdTimers();
+  answer = () => void vi.advanceTimersByTime(60_000);
+  await expect(submit()).rejects.toThrow('提交超时，任务可能已创建，请先查看最近任务');
 });

@@ -29,14 +29,15 @@ afterAll(server.stop);
 async function askedAfterFiveMinutes(count: number) {
   asked = [];
   vi.advanceTimersByTime(300_000);
-  await vi.waitFor(() => expect(asked).toHaveLength(count));
+  await expect.poll(() => asked).toHaveLength(count);
   return asked.sort();
 }
 
 test('without a window the cloud is asked every five minutes, and a finished video is saved', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   followUnfinishedVideos();
-  for (const id of ['slow', 'foreign']) videos.syncTask({ task: { id, status: 'running' } });
+  // In this order the last question is one whose answer changes nothing for the next round.
+  for (const id of ['foreign', 'slow']) videos.syncTask({ task: { id, status: 'running' } });
   const unsaved = mergeTask(parseRow({}), { task: finishedTask('failed', `${server.url}/failed`) }, hoursAgo(0));
   writeGeneration({ ...unsaved, download_status: 'failed' });
 
@@ -46,7 +47,7 @@ test('without a window the cloud is asked every five minutes, and a finished vid
   expect(await askedAfterFiveMinutes(3)).toEqual(['first: failed', 'first: foreign', 'first: slow']);
   states.slow = 'completed';
   expect(await askedAfterFiveMinutes(2)).toEqual(['first: failed', 'first: slow']);
-  await vi.waitFor(() => expect(videos.get('slow')?.download_status).toBe('downloaded'), 20_000);
+  await expect.poll(() => videos.get('slow')?.download_status).toBe('downloaded');
 
   setCloudToken(null);
   vi.advanceTimersByTime(300_000);

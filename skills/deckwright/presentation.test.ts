@@ -80,4 +80,4 @@ test('an empty folder becomes a presentation that opens, with full slides and no
     expect(text.y).toBeGreaterThan(slide.y + slide.height);
     expect(text.y + text.height).toBeLessThan(25.4);
   }
-}, 60_000);
+});

@@ -22,6 +22,9 @@ const folder = useTemporaryUserData();
 vi.spyOn(console, 'error').mockImplementation(() => {});
 afterEach(stopAllMcpServers);
 
+/** Waits for as long as the servers take to start. */
+const prepare = (ids: string[], signal?: AbortSignal) => prepareMcpTools(ids, signal, 600_000);
+
 const official = (name: string, ...args: string[]) =>
   createMcpServer({ name, command: 'npx', args: ['-y', `@modelcontextprotocol/server-${name}`, ...args] });
 
@@ -89,7 +92,7 @@ test('official servers give their tools at first use and answer calls', async ()
   const off = createMcpServer({ name: 'off', command: 'never-started' });
   updateMcpServer(off.id, { enabled: false });
 
-  await prepareMcpTools([everything.id, files.id, off.id, 'missing']);
+  await prepare([everything.id, files.id, off.id, 'missing']);
 
   expect(getMcpServer(everything.id)?.tools).toContainEqual(
     expect.objectContaining({ name: 'echo', inputSchema: expect.objectContaining({ type: 'object' }) }),
@@ -105,7 +108,7 @@ test('official servers give their tools at first use and answer calls', async ()
   expect(startMcpServer(everything.id)).toBe(false);
   expect([stopMcpServer(everything.id), stopMcpServer(everything.id)]).toEqual([true, false]);
   expect(getMcpServerStatus(everything.id)).toBe('stopped');
-}, 60_000);
+});
 
 test('answers find their calls, whatever else the server writes', async () => {
   const id = scripted();
@@ -146,8 +149,8 @@ test.each([
 
 test('a turn that was stopped says nothing against its servers', async () => {
   const id = scripted();
-  await prepareMcpTools([id], AbortSignal.abort());
-  await prepareMcpTools([id]);
+  await prepare([id], AbortSignal.abort());
+  await prepare([id]);
   expect(getMcpServer(id)?.tools).toHaveLength(2);
 });
 
@@ -165,7 +168,7 @@ test('a server that offers no tools has started once it has said so', async () =
 
 test('a server that has become another program forgets its tools; a new name changes nothing', async () => {
   const id = scripted();
-  await prepareMcpTools([id]);
+  await prepare([id]);
   const { command, args, env } = getMcpServer(id) ?? {};
   expect(editMcpServer(id, { name: 'renamed', command, args, env })?.tools).toHaveLength(2);
   expect(editMcpServer(id, { env: { MODE: 'other' } })?.tools).toEqual([]);
@@ -175,11 +178,11 @@ test('a server that has become another program forgets its tools; a new name cha
 test("a server's last words are logged without its keys, and turns don't wait twice for a silent one", async () => {
   const script = (code: string) =>
     createMcpServer({ name: 's', command: 'node', args: ['-e', code], env: { KEY: 'sk-1' } }).id;
-  await prepareMcpTools([script('console.error("bad key", process.env.KEY)')]);
+  await prepare([script('console.error("bad key", process.env.KEY)')]);
   await expect.poll(() => vi.mocked(console.error).mock.calls.flat()).toContain('bad key ****');
   const silent = script('setInterval(() => {}, 1000)');
   await prepareMcpTools([silent], undefined, 50);
-  await prepareMcpTools([silent], undefined, 600_000);
+  await prepare([silent]);
   await expect(callMcpTool(silent, 'any', {}, {}, 50)).rejects.toThrow('MCP server is still starting');
   expect(getMcpServerStatus(silent)).toBe('running');
   expect(startMcpServer(createMcpServer({ name: 'empty', command: '' }).id)).toBe(false);

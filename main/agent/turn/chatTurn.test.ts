@@ -29,6 +29,7 @@ import {
   type TestModel,
 } from '#main/testing/modelService';
 import { isAlive } from '#main/testing/processes';
+import { holdTimers } from '#main/testing/timers';
 import { useTemporaryUserData } from '#main/testing/userData';
 import { createTestWindow, type TestWindow } from '#main/testing/window';
 import { getSummary, upsertSummary } from '../context/summaries';
@@ -134,7 +135,7 @@ test('no call under consent runs before the user has answered; a refusal is told
   window.onPush('chat:toolApproval', (request) => {
     asked.push(request);
     expect(existsSync(target)).toBe(false);
-    setTimeout(() => respondToolApproval(request.request_id, request.tool === 'file_ops'), 20);
+    setImmediate(respondToolApproval, request.request_id, request.tool === 'file_ops');
   });
   model.replies = [
     {
@@ -397,8 +398,15 @@ test('the turn in which the cloud ends the login says so', async () => {
   expect(stored().at(-1)).toContain('Token expired');
 });
 
-const busyTurn = () => {
+/** Answers the content of the file by which a command says that it runs. */
+async function untilStarted() {
   const marker = join(workspacePath(conversation.id), 'started');
+  const read = () => readFileSync(marker, 'utf8');
+  await expect.poll(read).toContain('\n');
+  return read();
+}
+
+const busyTurn = () => {
   const next = { action: 'write', path: 'next', content: '' };
   model.replies = [
     {
@@ -408,13 +416,13 @@ const busyTurn = () => {
       ],
     },
   ];
-  return () => vi.waitFor(() => Number(readFileSync(marker, 'utf8')) || Promise.reject(), { timeout: 10_000 });
+  return async () => Number(await untilStarted());
 };
 test.each([
   { why: 'the user', end: () => cancelChat(conversation.id), last: '[已中断]', type: 'aborted' },
   {
     why: 'the time limit',
-    end: () => {},
+    end: () => void vi.advanceTimersByTime(1500),
     deadlineMs: 1500,
     last: '[Error] 本轮 Agent 执行已超过 30 分钟硬上限，已自动中断',
     type: 'error',
@@ -433,6 +441,7 @@ test.each([
   async ({ end, deadlineMs, last, type }) => {
     useBot({ tool_approval: 'destructive' });
     window.onPush('chat:toolApproval', ({ request_id }) => setImmediate(respondToolApproval, request_id, true));
+    holdTimers();
     const started = busyTurn();
     const turn = send('运行', { requestId: 'old', deadlineMs });
     const pid = await started();
@@ -448,7 +457,6 @@ test.each([
 );
 
 test('the next question knows what was done before a stop, and takes nothing that was busy for done', async () => {
-  const marker = join(workspacePath(conversation.id), 'started');
   model.replies = [
     {
       content: '我来写。',
@@ -460,7 +468,7 @@ test('the next question knows what was done before a stop, and takes nothing tha
     },
   ];
   const turn = send('写');
-  await vi.waitFor(() => readFileSync(marker), { timeout: 10_000 });
+  await untilStarted();
   cancelChat(conversation.id);
   await turn;
   model.replies = [{ content: '好' }];
@@ -839,7 +847,7 @@ test('a conversation names itself, but keeps a title of the user', async () => {
   await send(`看看这篇文章：${'长'.repeat(5000)}`);
   await expect.poll(() => getConversation(conversation.id)?.title).toBe(title);
   const payload = { conversationId: conversation.id, title };
-  expect(window.pushed.at(-1)).toEqual({ event: 'chat:titleUpdated', payload });
+  expect(window.pushed).toContainEqual({ event: 'chat:titleUpdated', payload });
 
   conversation = createConversation(bot.id);
   model.writeNote = ({ messages }) => String(messages[1]?.content);
@@ -848,16 +856,17 @@ test('a conversation names itself, but keeps a title of the user', async () => {
   await expect.poll(() => getConversation(conversation.id)?.title).toBe('用户: 查一下');
 
   conversation = createConversation(bot.id);
-  const asked = new Promise((resolve) => {
+  const asked = new Promise<void>((resolve) => {
     model.writeNote = () => {
       updateConversationTitle(conversation.id, '我的标题');
-      setTimeout(resolve, 50);
+      resolve();
       return '自动标题';
     };
   });
-  model.replies = [{ content: '你好' }];
+  model.replies = [{ content: '你好' }, { content: '再见' }];
   await send('你好');
   await asked;
+  await send('再见'); // by the end of which that title has arrived
   expect(getConversation(conversation.id)?.title).toBe('我的标题');
 });
 

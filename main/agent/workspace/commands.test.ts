@@ -1,5 +1,9 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { expect, test } from 'vitest';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { readOutputs } from '#main/testing/processes';
+import { holdTimers } from '#main/testing/timers';
 import { onlyLooks, validateCommand } from './commandRules';
 import { runCommand } from './commands';
 
@@ -30,12 +34,17 @@ test('a model gets the beginning of the output and the reason of a failure', asy
   const failed = await runCommand({ command: print(20_000, 2) });
   expect(failed).toEqual({ exit_code: 2, stdout: 'x'.repeat(8000), stderr: 'e\n', ok: false });
 
-  expect(await runCommand({ command: 'printf e >&2; sleep 50', timeout: 1500 })).toMatchObject({
-    exit_code: 1,
-    stderr: 'e\nCommand timed out after 1500ms',
-  });
   expect(await runCommand({ command: 'pwd', cwd: 'missing' }, tmpdir())).toMatchObject({
     exit_code: 1,
     stderr: expect.stringContaining('missing'),
   });
+
+  holdTimers();
+  const folder = mkdtempSync(join(tmpdir(), 'trellisk-commands-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const late = runCommand({ command: 'printf e >&2; echo > begun; sleep 50', timeout: 1500 }, folder);
+  await expect.poll(() => readdirSync(folder)).toEqual(['begun']);
+  await readOutputs();
+  vi.advanceTimersByTime(1500);
+  expect(await late).toMatchObject({ exit_code: 1, stderr: 'e\nCommand timed out after 1500ms' });
 });

@@ -2,12 +2,13 @@ import { randomBytes } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { localFileUrl } from '#common/localFile';
 import { getProviderUsageStats } from '#main/records/usage';
 import { startServer } from '#main/testing/httpServer';
 import { drawn, json, PICTURE, type Reply, raw, SERVICE_KEY } from '#main/testing/imageService';
 import { plainPicture } from '#main/testing/pictures';
+import { holdTimers } from '#main/testing/timers';
 import { useImageStudio } from '../testing';
 import { LOST_ANSWER } from '../transport/requests';
 
@@ -181,7 +182,8 @@ test.each<[why: string, reply: Reply, attempts: number, error: string | RegExp]>
 });
 
 test('an order whose answer does not come in time is not sent again', async () => {
-  studio.service.hold();
+  holdTimers();
+  studio.service.otherwise = () => void vi.advanceTimersByTime(500);
   expect((await studio.draw({}, { answerMs: 500 })).error).toBe(LOST_ANSWER);
   expect([studio.service.requests.length, studio.pauses]).toEqual([1, []]);
 });

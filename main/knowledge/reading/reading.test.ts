@@ -203,4 +203,4 @@ test('a document that unpacks without end is given up at the bound of memory', a
     Buffer.from('\nendstream endobj\ntrailer <</Root 1 0 R>>'),
   ]);
   expect((await parseDocumentFromBuffer(pdf, 'pdf', { memoryLimitMb: 100 })).error).toContain('展开后过大');
-}, 60_000);
+});

@@ -1,5 +1,5 @@
 // A canvas for unit tests: the back end in memory, and services that fail on a call that no test expected.
-import { vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import type {
   CanvasEdge,
   CanvasEdgeInput,
@@ -114,10 +114,14 @@ export function fakeServices(fakes: Partial<EngineServices> = {}): EngineService
 
 /** A model that answers each text when the test says so. `asked` holds the texts in the order of their calls. */
 export function heldModel() {
-  const calls = new Map<string, { resolve(reply: string): void; reject(error: Error): void }>();
+  type Call = { resolve(reply: string): void; reject(error: Error): void };
+  const calls = new Map<string, Call>();
   const callModel: EngineServices['callModel'] = (_model, messages) =>
     new Promise((resolve, reject) => calls.set(String(messages.at(-1)?.content), { resolve, reject }));
-  const called = (text: string) => vi.waitUntil(() => calls.get(text), { timeout: 10_000, interval: 1 });
+  async function called(text: string) {
+    await expect.poll(() => calls.has(text), { interval: 1 }).toBe(true);
+    return calls.get(text) as Call;
+  }
   return {
     services: fakeServices({ callModel }),
     asked: () => [...calls.keys()],

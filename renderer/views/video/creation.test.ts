@@ -83,7 +83,7 @@ async function answer(part: string, body: unknown, { place = 0, status = 200 } =
 }
 
 async function answerUpload(id: string) {
-  await vi.waitUntil(() => questions('reference-assets').length, { interval: 1 }); // a file is read first
+  await expect.poll(() => questions('reference-assets'), { interval: 1 }).not.toEqual([]); // a file is read first
   return answer('reference-assets', { asset: { id, url: `https://cloud/${id}` } });
 }
 const mirroredStates = () => mirrored.map(({ task }) => `${task.id} ${task.status}`);

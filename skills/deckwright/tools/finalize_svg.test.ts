@@ -45,12 +45,13 @@ describe('finished pages look as drawn', () => {
   let browser: Browser;
   beforeAll(async () => {
     const executablePath = findProgram('chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable');
-    browser = await chromium.launch({ executablePath, args: ['--no-sandbox'] });
+    browser = await chromium.launch({ executablePath, args: ['--no-sandbox'], timeout: 0 });
   });
   afterAll(() => browser?.close());
 
   async function render(path: string): Promise<Buffer> {
     const view = await browser.newPage({ viewport: { width: 1280, height: 720 } });
+    view.setDefaultTimeout(0); // the test has its own
     await view.goto(pathToFileURL(join(workFolder, path)).href);
     const screenshot = await view.screenshot();
     await view.close();

@@ -47,7 +47,7 @@ test.each([
   const scope = effectScope();
   const starts = scope.run(() => useServerStart(onFailure)) as ReturnType<typeof useServerStart>;
   const started = starts.start('a');
-  await vi.waitFor(() => expect(store.serverStatus.a).toBe('running'));
+  await expect.poll(() => store.serverStatus.a).toBe('running');
   if (change) {
     await store.updateServer('a', { ...server, ...change });
     expect(store.serverStatus.a).toBe(shown);

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { useImageGenStore } from './imageGen';
 import { record, startBackEnd } from './testing';
 
@@ -38,7 +38,7 @@ test('jobs run one by one as they were queued, and a refused one stops nothing',
 
   store.clearQueue();
   backEnd.calls[1]?.reject(new Error('Cloud login required'));
-  await vi.waitUntil(() => !store.generating);
+  await expect.poll(() => store.generating).toBe(false);
   expect([backEnd.calls.length, store.lastError]).toEqual([2, '请先登录云端账号']);
 });
 
@@ -50,7 +50,7 @@ test('a job that begins and fails after the page was left has its card; an idle 
   backEnd.push({ type: 'generating', genId: 'b' });
   backEnd.push({ type: 'error', genId: 'b', error: 'no' });
   backEnd.calls[1]?.resolve([]);
-  await vi.waitUntil(() => !store.generating);
+  await expect.poll(() => store.generating).toBe(false);
   backEnd.push({ type: 'generating', genId: 'of the canvas' });
   expect(cards()).toEqual(['b error']);
 });

@@ -1,6 +1,6 @@
 // A back end for the tests of these stores: each generation waits until the test ends it.
 import { createPinia, setActivePinia } from 'pinia';
-import { vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import type { GenerateImagesOptions, ImageGeneration, ImageGenProgressEvent } from '#common/records/imageGeneration';
 import { json, openTestPage } from '#shell/testing';
 
@@ -39,6 +39,6 @@ export function startBackEnd() {
   function push(event: Partial<ImageGenProgressEvent>) {
     for (const listener of listeners) listener({ total: 1, completed: 0, ...event });
   }
-  const untilCalls = (count: number) => vi.waitUntil(() => calls.length === count, { interval: 1 });
+  const untilCalls = (count: number) => expect.poll(() => calls, { interval: 1 }).toHaveLength(count);
   return { calls, operations, push, untilCalls };
 }

@@ -34,7 +34,7 @@ test('a batch that outlives its page pays for no picture twice, and a failure co
   const second = store.runAll();
   store.removeTask('e');
   calls[2]?.resolve(' 丙 ');
-  await vi.waitFor(() => expect(store.tasks[2]?.result).toBe('丙'));
+  await expect.poll(() => store.tasks[2]?.result).toBe('丙');
   store.changeTask('c', { result: '改过的' });
   store.removeTask('a');
   calls[0]?.resolve('甲');
@@ -64,7 +64,7 @@ test('a batch ends with its login, and the pictures that it has not begun wait',
   const batch = store.runAll();
   clearCloudAuth();
   for (const call of calls) call.resolve('好');
-  await vi.waitFor(() => expect(store.tasks[1]?.status).toBe('done'));
+  await expect.poll(() => store.tasks[1]?.status).toBe('done');
   expect(asked()).toBe('ab');
   await batch;
   expect(store.tasks.map(({ status }) => status)).toEqual(['done', 'done', 'pending', 'pending', 'pending']);

@@ -66,7 +66,7 @@ function setUp(data: NodeData = {}, pictures: Record<string, string> = PICTURES)
     /** Answers once the run waits for the task. */
     async startRun() {
       const result = runWorkflow(open, services);
-      await vi.waitUntil(() => video.syncTask.mock.calls.length);
+      await expect.poll(() => video.syncTask).toHaveBeenCalled();
       return { result };
     },
   };
