@@ -97,11 +97,7 @@ test('a mask still covers its half of a reference that had to be reduced', async
 
 test('a refused renewal ends the login; a quit waits for no service, and the next start marks what was open', async () => {
   const { cloud, page, application } = running;
-  await cloud.control('POST /rules', {
-    match: { path: '/api/gateway/images/*' },
-    times: 1,
-    then: { pass: true, delay_ms: 600_000 },
-  });
+  await cloud.hold({ path: '/api/gateway/images/*' }, 1);
   generate({ prompt: '画不完的' }).catch(() => {});
   const asked = async () => JSON.stringify(await cloud.control('GET /requests?path=/api/gateway/images/generations'));
   await expect.poll(asked).toContain('画不完的');
