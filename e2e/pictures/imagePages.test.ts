@@ -211,6 +211,24 @@ test('the way back from the editor does not lay a prompt from the address over w
   expect([new URL(page.url()).hash, await prompt.inputValue()]).toEqual(['#/image-gen', '改了很久的']);
 });
 
+test('a service that is chosen while the form still loads stays chosen', async () => {
+  const api_base = 'http://127.0.0.1:9/v1';
+  const own = { name: '我的服务', type: 'openai' as const, api_base, api_key: 'key', models: [] };
+  await page.evaluate((provider) => api.model.invoke('create', provider), own);
+  await openAddress(page, '/my-creations');
+  await page.getByLabel('搜索创作').waitFor();
+  await page.evaluate(() => {
+    const invoke = api.settings.invoke as (...input: unknown[]) => unknown;
+    const released = new Promise((release) => addEventListener('release', release));
+    Object.assign(api.settings, { invoke: (...input: unknown[]) => released.then(() => invoke(...input)) });
+  });
+  await openAddress(page, '/image-gen?prompt=loaded');
+  await choose('生图模型', own.name);
+  await page.evaluate(() => dispatchEvent(new Event('release')));
+  await expect.poll(() => page.getByRole('textbox', { name: '提示词', exact: true }).inputValue()).toBe('loaded');
+  expect(await page.getByRole('combobox', { name: '生图模型', exact: true }).innerText()).toBe(own.name);
+});
+
 test('a picture whose file is gone cannot be copied, but deleted', async () => {
   await finished(5);
   await button('删除', cards().filter({ has: button('详情') })).click(); // the first try of the batch
