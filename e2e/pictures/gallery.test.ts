@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { buttonsOf } from '../controls';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const PICTURES = 40;
@@ -35,14 +36,18 @@ const cards = () => page.locator('figure');
 const message = () => page.getByRole('alertdialog').getByRole('paragraph').textContent();
 const count = () => page.getByText(/^共 \d+ 条$/).textContent();
 
-async function add(answer: unknown, by = '选择图片文件') {
-  running.application.answerDialogs(answer);
-  await click(by);
+async function added() {
   const result = await page
     .getByRole('status')
     .getByText(/^(已添加|扫描完成)/)
     .textContent();
   return result?.trim();
+}
+
+async function add(answer: unknown, by = '选择图片文件') {
+  running.application.answerDialogs(answer);
+  await click(by);
+  return added();
 }
 
 test('a category is made, renamed, and takes files and folders where they lie', async () => {
@@ -64,16 +69,17 @@ test('a category is made, renamed, and takes files and folders where they lie', 
   running.application.answerDialogs();
   await click('选择图片文件');
   await page.getByText('添加失败：无法显示对话框').waitFor();
-  running.application.answerDialogs(null);
+  running.application.answerDialogs(null, pictures.slice(5, 7));
   await click('选择图片文件');
-  expect(await add(pictures.slice(5, 7))).toBe('已添加 2 张图片');
+  await click('选择图片文件');
+  expect(await added()).toBe('已添加 2 张图片');
   expect(await add(pictures.slice(5, 8))).toBe('已添加 1 张图片，2 张已存在');
   await page.getByLabel('包含子文件夹').uncheck();
   expect(await add(folder, '选择文件夹')).toBe('扫描完成：添加 32 张，跳过 3 张已存在');
   await page.getByLabel('包含子文件夹').check();
   expect(await add(folder, '选择文件夹')).toBe('扫描完成：添加 5 张，跳过 35 张已存在');
   await click('关闭');
-  expect([await cards().count(), await count()]).toEqual([30, '共 40 条']);
+  await expect.poll(async () => [await cards().count(), await count()]).toEqual([30, '共 40 条']);
   await cards().locator('img').nth(29).waitFor();
 });
 
@@ -95,9 +101,9 @@ test('the details lead to the neighbours and to the full view, which closes alon
   const name = await details.getByRole('heading').textContent();
   await details.getByText('600 x 400').waitFor();
   await click('上一张');
-  expect(await details.getByRole('button', { name: '上一张' }).isDisabled()).toBe(true);
+  await expect.poll(() => details.getByRole('button', { name: '上一张' }).isDisabled()).toBe(true);
   await click('下一张');
-  expect(await details.getByRole('heading').textContent()).toBe(name);
+  await expect.poll(() => details.getByRole('heading').textContent()).toBe(name);
   await click('查看大图');
   await page.getByRole('dialog', { name: '图片预览' }).locator('img').waitFor();
   await page.keyboard.press('Escape');
@@ -114,9 +120,8 @@ test('the keyboard reaches what a card offers, and a copied picture says so', as
   await page.keyboard.press('Tab');
   const copy = card.getByRole('button', { name: '复制图片' });
   await expect.poll(() => copy.locator('..').evaluate((actions) => getComputedStyle(actions).opacity)).toBe('1');
-  const notice = card.getByText('已复制').waitFor(); // it is there for a moment only
   await page.keyboard.press('Enter');
-  await notice;
+  await noticed(page, '已复制');
   await card.getByText('已复制').waitFor({ state: 'detached' });
 });
 
@@ -169,7 +174,7 @@ test('a category that cannot be saved says why and keeps the form; a deleted one
   expect(await page.getByLabel('描述').inputValue()).toBe('山里');
   await click('更新');
   await row.getByRole('button', { name: '删除' }).click();
-  expect(await message()).toContain('确定要删除分类「秋天的旅行」吗？');
+  await expect.poll(message).toContain('确定要删除分类「秋天的旅行」吗？');
   await click('确认删除');
   await row.waitFor({ state: 'detached' });
   await click('关闭');

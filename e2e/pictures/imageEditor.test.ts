@@ -56,6 +56,10 @@ const press = async (key: string, times = 1) => {
 };
 
 const choose = (list: string, option: string | RegExp) => chooseIn(page, list, option, { exact: false });
+/** A sticker comes once its picture is decoded. */
+const stickerSelected = () => page.getByRole('heading', { name: '已选贴图' }).waitFor();
+/** The model of last time, which a page recalls while it opens */
+const modelRecalled = () => editor.button(/^生图模型：/).waitFor();
 
 async function lastSent() {
   const { items } = await page.evaluate(() => api.imageGen.invoke('listAllGenerations', 1, 1));
@@ -141,6 +145,7 @@ test('strokes, texts and stickers stay objects through undo, and are saved sharp
 
   await editor.tool('贴图');
   await editor.click('方块');
+  await stickerSelected();
   await editor.drag([0.5, 0.5], [0.8, 0.75]);
   await choose('混合模式', '正片叠底');
   await editor.click('复制');
@@ -242,7 +247,7 @@ test('a sticker that is no picture is left out of several, and told when alone',
   await editor.click('+ 选择本地图片');
   await editor.toast('贴图加载失败: 所选文件不是可用的图片');
   await editor.click('+ 选择本地图片');
-  await page.getByRole('heading', { name: '已选贴图' }).waitFor();
+  await stickerSelected();
   expect(await editor.button('移除').count()).toBe(1);
 });
 
@@ -256,7 +261,7 @@ test('a drawing with text in it can be saved, and an icon becomes a sharp sticke
   await editor.open(diagram, { tool: 'sticker' });
   await page.getByRole('tab', { name: '上传' }).click();
   await editor.click('+ 选择本地图片');
-  await page.getByRole('heading', { name: '已选贴图' }).waitFor();
+  await stickerSelected();
   const saved = await editor.save();
   expect([saved.at(0.495, 0.5), saved.at(0.505, 0.5), saved.at(0.6, 0.5)]).toEqual([INK, GREY, GREY]);
 });
@@ -383,7 +388,8 @@ test('a photo opens upright, and is sent small with an inverted mask', async () 
   await editor.click('椭圆');
   await editor.drag([0.2, 0.2], [0.6, 0.6]);
   await editor.click('反转');
-  await editor.click('开始重绘'); // with the model of last time
+  await modelRecalled();
+  await editor.click('开始重绘');
   await editor.panel('重绘对比').waitFor();
   const { requests } = await running.cloud.control('GET /requests?path=*/images/edits');
   const mask = await readPixels(Buffer.from(requests.at(-1)?.body.mask, 'base64'));
@@ -399,6 +405,7 @@ test('a repainting that is cancelled while its pictures are made ready is never 
   const before = await ordered();
   await editor.open(quarters, { tool: 'inpaint', template: 'remove' });
   await editor.drag([0.2, 0.2], [0.6, 0.2]);
+  await modelRecalled();
   await page.evaluate(async () => {
     for (const name of ['开始重绘', '取消']) {
       [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === name)?.click();
@@ -497,6 +504,7 @@ test('a record is repainted by an own service, whatever the user does meanwhile'
 
   await editor.tool('贴图');
   await editor.click('方块');
+  await stickerSelected();
   await editor.tool('AI 局部重绘');
   await editor.drag([0.1, 0.1], [0.2, 0.1]);
   await page.getByLabel('保留文字/画笔图层').check();

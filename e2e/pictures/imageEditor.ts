@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { buttonsOf } from '../controls';
+import { noticed } from '../notices';
 import { openAddress } from '../signedIn';
 
 /** A place on the picture, in shares of its width and height */
@@ -19,7 +20,7 @@ export function driveEditor(page: Page) {
   const { button, click } = buttonsOf(() => page);
   const panel = (title: string) => page.getByRole('region', { name: title, exact: true });
   const tool = (name: string) => page.getByRole('toolbar').getByRole('button', { name, exact: true }).click();
-  const toast = (text: string) => page.getByText(text, { exact: true }).last().waitFor();
+  const toast = (text: string) => noticed(page, text);
   const slide = (name: string, value: number) => page.getByRole('slider', { name, exact: true }).fill(String(value));
   const sheet = page.locator('[data-sheet]');
 

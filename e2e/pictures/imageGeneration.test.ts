@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { GenerateImagesOptions, ImageGenProgressEvent } from '#common/records/imageGeneration';
 import { grainyPicture, plainPicture } from '#main/testing/pictures';
 import { newUserData, noProcessLeft, startApplication } from '../application';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const userData = newUserData();
@@ -55,7 +56,7 @@ test('an agent draws over a reload: the picture appears in the conversation and 
   await page.reload();
   await page.getByText('正在生成图片').waitFor();
   await cloud.control('PATCH /timing', { image_ms: 1 });
-  await page.getByText('图片已生成').waitFor();
+  await noticed(page, '图片已生成');
   await page.getByRole('button', { name: /^\/tool/ }).click();
   const picture = page.getByRole('article').getByRole('img', { name: '窗台上的猫' });
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(2048);
@@ -97,11 +98,7 @@ test('a mask still covers its half of a reference that had to be reduced', async
 
 test('a refused renewal ends the login; a quit waits for no service, and the next start marks what was open', async () => {
   const { cloud, page, application } = running;
-  await cloud.control('POST /rules', {
-    match: { path: '/api/gateway/images/*' },
-    times: 1,
-    then: { pass: true, delay_ms: 600_000 },
-  });
+  await cloud.hold({ path: '/api/gateway/images/*' }, 1);
   generate({ prompt: '画不完的' }).catch(() => {});
   const asked = async () => JSON.stringify(await cloud.control('GET /requests?path=/api/gateway/images/generations'));
   await expect.poll(asked).toContain('画不完的');

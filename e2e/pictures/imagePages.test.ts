@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { buttonsOf, chooseIn } from '../controls';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
@@ -83,7 +84,7 @@ test('a model rewrites the prompt, and a failure leaves it alone', async () => {
   const prompt = page.getByRole('textbox', { name: '提示词', exact: true });
   await refuse('*/chat/completions', 400, { error: '内容不合规' });
   await button('中文优化').click();
-  await page.getByText('内容不合规').waitFor();
+  await noticed(page, '内容不合规');
   expect(await prompt.inputValue()).toBe('窗台上的橘猫');
   await running.cloud.control('POST /replies', [{ content: 'a ginger cat' }]);
   await button('英文优化').click();
@@ -93,13 +94,13 @@ test('a model rewrites the prompt, and a failure leaves it alone', async () => {
 test('a failed picture tells why, and is made again from its record with the references', async () => {
   running.application.answerDialogs([photos[0], broken, photos[1]]);
   await button('添加').click();
-  await page.getByText('无法读取图片：broken.png').waitFor();
+  await noticed(page, '无法读取图片：broken.png');
   await page.getByText('1 / 10').waitFor();
   await refuse('*/images/edits', 400, { error: '上游请求超时' });
   await button('开始生成').click();
   await button('详情').click();
   await button('复制', dialog('生成失败详情')).first().click();
-  await button('已复制').waitFor();
+  await noticed(page, '已复制');
   expect(JSON.parse(await clipboard())).toMatchObject({ channel: 'cloud' });
   await button('复制', dialog('生成失败详情').locator('footer')).click();
   await expect.poll(clipboard).toMatch(/^请求超时，请检查网络后重试\n\n原始信息：Image API error 400/);
@@ -151,7 +152,7 @@ test('a batch starts with the same model, tells where a lost picture lies, and t
   await button('重试', dialog('重试当前任务')).click();
   await expect.poll(done).toBe(3);
   await button('开始生成 (3 张)').click();
-  await page.getByText('全部已完成。要重新生成，请移除图片后再次添加').waitFor();
+  await noticed(page, '全部已完成。要重新生成，请移除图片后再次添加');
 });
 
 test('a creation is found by its prompt, shared with its references, and taken back into the form', async () => {
@@ -168,7 +169,7 @@ test('a creation is found by its prompt, shared with its references, and taken b
   await button('上传到灵感广场').click();
   await dialog('分享到灵感广场').getByText('当前账号未开启灵感投稿权限').waitFor();
   await button('上传到灵感广场').click();
-  await page.getByText('已上传到灵感广场').waitFor();
+  await noticed(page, '已上传到灵感广场');
   const [shared] = (await running.cloud.ask('/api/public/inspiration/list')).body.items;
   expect(shared).toMatchObject({ title: '我的水彩', prompt_cn: '水彩风格', ref_images: [expect.any(String)] });
 
@@ -180,14 +181,13 @@ test('a creation is found by its prompt, shared with its references, and taken b
 test('the gallery hands over a picture at full size, and its picker adds a reduced one', async () => {
   await openAddress(page, '/gallery');
   await button('作为参考图生图').first().click();
-  await page.getByText('1 / 10').waitFor();
+  const references = page.getByRole('region', { name: '参考图' }).locator('img');
+  await expect.poll(() => references.first().getAttribute('src')).toMatch(/^data:image\/png/);
   await button('图库').click();
   await dialog('从图库选择').locator('img').first().click();
   await button('确定').click();
-  const references = page.getByRole('region', { name: '参考图' }).locator('img');
   const widths = () => references.evaluateAll((all: HTMLImageElement[]) => all.map((each) => each.naturalWidth));
   await expect.poll(async () => (await widths()).filter(Boolean).length).toBe(2);
-  expect(await references.first().getAttribute('src')).toMatch(/^data:image\/png/);
   expect(await references.last().getAttribute('src')).toMatch(/^data:image\/jpeg/);
 
   const drawing = join(running.application.userData, '..', 'icon.svg');
@@ -211,6 +211,24 @@ test('the way back from the editor does not lay a prompt from the address over w
   expect([new URL(page.url()).hash, await prompt.inputValue()]).toEqual(['#/image-gen', '改了很久的']);
 });
 
+test('a service that is chosen while the form still loads stays chosen', async () => {
+  const api_base = 'http://127.0.0.1:9/v1';
+  const own = { name: '我的服务', type: 'openai' as const, api_base, api_key: 'key', models: [] };
+  await page.evaluate((provider) => api.model.invoke('create', provider), own);
+  await openAddress(page, '/my-creations');
+  await page.getByLabel('搜索创作').waitFor();
+  await page.evaluate(() => {
+    const invoke = api.settings.invoke as (...input: unknown[]) => unknown;
+    const released = new Promise((release) => addEventListener('release', release));
+    Object.assign(api.settings, { invoke: (...input: unknown[]) => released.then(() => invoke(...input)) });
+  });
+  await openAddress(page, '/image-gen?prompt=loaded');
+  await choose('生图模型', own.name);
+  await page.evaluate(() => dispatchEvent(new Event('release')));
+  await expect.poll(() => page.getByRole('textbox', { name: '提示词', exact: true }).inputValue()).toBe('loaded');
+  expect(await page.getByRole('combobox', { name: '生图模型', exact: true }).innerText()).toBe(own.name);
+});
+
 test('a picture whose file is gone cannot be copied, but deleted', async () => {
   await finished(5);
   await button('删除', cards().filter({ has: button('详情') })).click(); // the first try of the batch
@@ -218,7 +236,7 @@ test('a picture whose file is gone cannot be copied, but deleted', async () => {
   const { items } = await page.evaluate(() => api.imageGen.invoke('listAllGenerations', 1, 1));
   rmSync(join(running.application.userData, items[0]?.result_path ?? 'none'));
   await button('复制图片', cards().first()).click();
-  await page.getByText('复制失败: 文件不存在').waitFor();
+  await noticed(page, '复制失败: 文件不存在');
   await button('删除', cards().first()).click();
   await finished(4);
 });
@@ -255,12 +273,12 @@ test('what waits in a running batch keeps its model, whatever another page choos
   await button('清空全部').click();
   await button('添加参考图').click();
   await button('开始生成 (3 张)').waitFor();
-  const slowly = { pass: true, delay_ms: 3000 };
-  await running.cloud.control('POST /rules', { match: { path: '*/images/edits' }, times: 2, then: slowly });
+  await running.cloud.hold({ path: '*/images/edits' });
   await button('开始生成 (3 张)').click();
   await openAddress(page, '/image-gen');
   await choose('生图模型：模型', /GPT Image 2/);
   await openAddress(page, '/batch-gen');
+  await running.cloud.control('DELETE /rules');
   await expect.poll(() => page.getByText('完成', { exact: true }).count()).toBe(3);
   expect(JSON.stringify(await lastSent('*/images/edits'))).toContain('gpt-image-1');
   await openAddress(page, '/image-gen');

@@ -1,10 +1,12 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { waitFor } from '../application';
 import { buttonsOf } from '../controls';
+import { noticed } from '../notices';
 import { chooseFiles, dropFiles } from '../realFiles';
 import { openAddress, type SignedIn, signInByForm, startSignedIn } from '../signedIn';
 
@@ -32,17 +34,13 @@ beforeAll(async () => {
 afterAll(() => session.stop());
 
 test('chosen and dropped pictures are cut out one after the other, also when the page is left', async () => {
-  await session.cloud.control('POST /rules', {
-    match: { path: '/files/*' },
-    times: 2,
-    then: { pass: true, delay_ms: 2500 },
-  });
+  await session.cloud.hold({ path: '/files/*' });
   await openPage();
   await page.getByText('按 0.5000 积分 / 张计费').waitFor();
   await chooseFiles(page, [file('cup.webp'), file('notes.png')]);
   await button('开始抠图（2 张）').waitFor();
   await dropFiles(button(/点击或拖入图片/), [file('notes.png'), file('茶 壶#1.jpg')]);
-  await page.getByText('已忽略 1 张重复图片。').waitFor();
+  await noticed(page, '已忽略 1 张重复图片。');
   await page.getByText('预计消耗 1.50 积分').waitFor();
 
   await button('开始抠图（3 张）').click();
@@ -53,6 +51,7 @@ test('chosen and dropped pictures are cut out one after the other, also when the
   await openPage();
   await button(/^处理中…（\d\/3）$/).waitFor();
   await button('取消（已开始的会跑完）').waitFor();
+  await session.cloud.control('DELETE /rules');
   await expect
     .poll(() => rows().allInnerTexts())
     .toEqual(
@@ -63,9 +62,9 @@ test('chosen and dropped pictures are cut out one after the other, also when the
 });
 
 test('source and result lie on each other; the divider moves, and only a click beside it opens the lightbox', async () => {
-  const [source, result] = await preview().getByRole('img').all();
-  await expect.poll(async () => (await result?.boundingBox())?.height).toBe((await source?.boundingBox())?.height);
-  expect(await result?.boundingBox()).toEqual(await source?.boundingBox());
+  const [source, result] = [preview().getByRole('img').first(), preview().getByRole('img').last()];
+  const areAlike = async () => isDeepStrictEqual(await source.boundingBox(), await result.boundingBox());
+  await expect.poll(areAlike).toBe(true);
 
   const handle = page.getByRole('slider', { name: '按住拖动对比' });
   await handle.hover();

@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { buttonsOf } from '../controls';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
@@ -145,7 +146,7 @@ test('a hidden template can be reached, and one that was deleted meanwhile keeps
   await click('删除', page.getByRole('alertdialog'));
   await see('尚未创建任何分类');
   await click('关闭', dialog('模板分类管理'));
-  expect([existsSync(cover_image), existsSync(photo)]).toEqual([false, true]);
+  await expect.poll(() => [cover_image, photo].map(existsSync)).toEqual([false, true]);
   await click('保存');
   await see('模板不存在或已被删除');
   await page.keyboard.press('Enter');
@@ -180,6 +181,7 @@ test('the square keeps its page through a failure, and hands an inspiration on',
   await click('上一页');
   await see('暂无匹配的灵感');
   await openAddress(page, '/gallery');
+  await page.getByRole('heading', { name: '本地图库' }).waitFor();
   await openAddress(page, '/inspiration');
   await poll(() => cards.count()).toBe(40);
   await answerNothing();
@@ -195,7 +197,7 @@ test('pictures become prompts, and a prompt becomes a preset that a model improv
   await openAddress(page, '/image-to-prompt');
   running.application.answerDialogs([photo, photo, beside('坏.png'), photo]);
   await click('添加图片');
-  await see('选择图片失败');
+  await noticed(page, '选择图片失败');
   await running.cloud.control('POST /rules', {
     match: { path: '/api/gateway/chat/*' },
     times: 1,
@@ -211,7 +213,7 @@ test('pictures become prompts, and a prompt becomes a preset that a model improv
   const form = dialog('新建提示词');
   await choose(form.getByLabel('分类'), '人像');
   await form.getByLabel('名称').fill('我的猫');
-  expect(page.url()).toMatch(/#\/prompts$/);
+  await expect.poll(() => page.url()).toMatch(/#\/prompts$/);
   await click('Ai优化提示词');
   await choose(dialog('AI 优化提示词').getByLabel('服务商'), 'Cloud Models');
   await choose(dialog('AI 优化提示词').getByLabel('模型'), /·/);

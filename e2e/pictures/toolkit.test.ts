@@ -4,6 +4,7 @@ import type { Locator, Page, Route } from 'playwright-core';
 import sharp, { type Sharp } from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { grainyPicture, plainPicture } from '#main/testing/pictures';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 import { driveToolkit } from './toolkit';
 
@@ -79,7 +80,7 @@ async function pointAt(element: Locator, across: number, down: number) {
   await page.mouse.move(x + width * across, y + height * down);
 }
 
-const toast = (text: string) => page.getByText(text, { exact: true }).waitFor();
+const toast = (text: string | RegExp) => noticed(page, text);
 
 test('the hub asks for as many pictures as a tool needs, and a tool opened bare asks for some', async () => {
   await toolkit.clickCard('拼图拼接');
@@ -233,9 +234,9 @@ test('a GIF has the frames, delay and repetition that were chosen', async () => 
   await toolkit.openTool('GIF 制作', [files.wide, files.phone, files.sticker]);
   await page.getByRole('button', { name: '拖动或按上下键排序' }).nth(1).press('ArrowUp');
   await toolkit.click('播放预览');
-  await page.getByText('第 3 / 3 帧').waitFor();
+  await toast('第 3 / 3 帧');
   const [endless] = await toolkit.save('转圈');
-  await page.getByText(/^已保存到图库（\d+ KB）$/).waitFor();
+  await toast(/^已保存到图库（\d+ KB）$/);
   expect(endless?.name).toBe('转圈.gif');
   expect(await sharp(endless?.file_path).metadata()).toMatchObject({
     width: 300,

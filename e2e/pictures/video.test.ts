@@ -49,14 +49,11 @@ test('a prompt is rewritten by a chat model, which is remembered; a blank answer
   await button('中文优化').click();
   await expect.poll(() => prompt().inputValue()).toBe('橘猫沿着海岸奔跑，镜头跟随');
 
-  await running.cloud.control('POST /rules', {
-    match: { path: '/api/gateway/chat/*' },
-    times: 1,
-    then: { pass: true, delay_ms: 1000 },
-  });
+  await running.cloud.hold({ path: '/api/gateway/chat/*' });
   await button('英文优化').click();
   await page.getByText('正在优化视频提示词...').waitFor();
   await prompt().fill('橘猫沿着海岸奔跑，忽然停下');
+  await running.cloud.control('DELETE /rules');
   await page.getByText('AI 返回的结果未采用').waitFor();
   expect(await prompt().inputValue()).toBe('橘猫沿着海岸奔跑，忽然停下');
   const remembered = () => page.evaluate(() => api.settings.invoke('get', 'aivideo_optimize_provider_id'));
@@ -163,6 +160,7 @@ test('a deleted video stays deleted, and its file goes only when the user says s
   await button('删除记录').click();
   await page.getByRole('alertdialog').waitFor();
   await page.keyboard.press('Escape');
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
   await button('删除记录').click();
   await button('确定').click();
   await page.getByText('暂无视频创作记录').waitFor();
@@ -173,9 +171,11 @@ test('a deleted video stays deleted, and its file goes only when the user says s
   await button('删除记录').click();
   await button('取消').click();
   await page.getByText('暂无视频创作记录').waitFor();
-  expect([savedFile(madeId), savedFile('vid-3')].map(existsSync)).toEqual([false, true]);
+  await expect.poll(() => [savedFile(madeId), savedFile('vid-3')].map(existsSync)).toEqual([false, true]);
 
   await button('创建视频').first().click();
   await button('查看').first().waitFor();
-  expect(await page.locator('tbody .ui-tag').allTextContents()).toEqual(['已取消', '生成中', '失败', '已取消']);
+  await expect
+    .poll(() => page.locator('tbody .ui-tag').allTextContents())
+    .toEqual(['已取消', '生成中', '失败', '已取消']);
 });
