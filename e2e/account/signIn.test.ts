@@ -100,15 +100,20 @@ test('the menu follows the rights of the account, and marks the page that is ope
 });
 
 test('an expired token is renewed unnoticed; a refused one leads to the login page with the remembered names', async () => {
+  const token = () => page.evaluate(() => api.cloud.getToken());
+  const expired = await token();
   await cloud.control('POST /tokens', { expire: true });
   await page.reload();
+  await expect.poll(async () => [null, expired].includes(await token())).toBe(false);
   await page.getByRole('link', { name: '小演' }).waitFor();
 
+  await cloud.hold({ path: '/api/*' }); // only the next page hears of the refusal
   await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
   await page.reload();
+  await cloud.control('DELETE /rules');
   await page.getByRole('button', { name: '登录' }).waitFor();
   expect(await address()).toBe('#/login?reason=expired');
-  expect(await page.evaluate(() => api.cloud.getToken())).toBeNull();
+  expect(await token()).toBeNull();
   expect(await field('用户名').inputValue()).toBe('demo_user');
   await expect.poll(() => field('密码').inputValue()).toBe('demo1234');
 });
