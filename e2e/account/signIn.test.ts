@@ -52,6 +52,7 @@ test('a refused sign-in keeps what was typed, an accepted one leads to the chat 
   await page.getByRole('heading', { name: '对话', level: 1 }).waitFor();
   expect(await address()).toBe('#/chat');
   await page.getByRole('link', { name: '小演' }).waitFor();
+  await expect.poll(() => page.evaluate(() => desktop.secrets.get('login_saved_password'))).toBe('demo1234');
 
   await application.stop();
   const preferences = join(`${userData}-desktop`, 'browser/Default/Preferences');
