@@ -50,6 +50,12 @@ export async function startTestCloud(options: CloudOptions = {}) {
     /** Answers what is asked there as usual, but only once the rules are deleted. */
     hold: (match: { method?: string; path: string }, times?: number) =>
       control('POST /rules', { match, times, then: { pass: true, delay_ms: 3_600_000 } }),
+    /** Breaks off replies to what holds this text after so many events. They go on once the rules are deleted. */
+    stallReply: (contains: string, events: number) =>
+      control('POST /rules', {
+        match: { path: '/api/gateway/chat/completions', contains },
+        then: { pass: true, stall_after: { events } },
+      }),
   };
 }
 

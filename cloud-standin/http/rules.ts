@@ -7,7 +7,7 @@ export type CutPoint = 0 | 'head' | { events: number } | { bytes: number };
 
 export interface Disturbance {
   delay_ms?: number;
-  /** Ends the delay. */
+  /** Ends the delay, and the stall. */
   released?: AbortSignal;
   close_after?: CutPoint;
   gap_ms?: number;
@@ -40,7 +40,7 @@ export class Rules {
     this.#rules.unshift(rule);
   }
 
-  /** Answers that a rule still delays go out. */
+  /** Answers that a rule still delays go out, and stalled ones go on. */
   clear(): void {
     this.#rules = [];
     this.#released.abort();

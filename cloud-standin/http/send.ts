@@ -94,7 +94,9 @@ export async function send(sending: Sending): Promise<void> {
   let bytesLeft = typeof closeAfter === 'object' && 'bytes' in closeAfter ? closeAfter.bytes : Infinity;
   let events = 0;
   for (const chunk of chunks) {
-    if (events === stallAfter?.events) await once(response, 'never', { signal: closed }).catch(() => {});
+    if (events === stallAfter?.events) {
+      await once(response, 'never', { signal: AbortSignal.any([closed, released]) }).catch(() => {});
+    }
     if (events > 0 && gap > 0) await pause(gap);
     if (closed.aborted) return;
     if (events === eventLimit) return cut();

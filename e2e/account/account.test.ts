@@ -3,6 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { buttonsOf, chooseIn } from '../controls';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, signInByForm, startSignedIn } from '../signedIn';
 
 const qrcode: {
@@ -39,14 +40,17 @@ async function requestsTo(path: string): Promise<{ path: string; query: object; 
 async function scanAndPay(orderNo: string) {
   const address = `${running.cloud.url}/pay/${orderNo}`;
   const { size, data } = qrcode.create(address, { errorCorrectionLevel: 'M' }).modules;
-  const picture = sharp(await dialog().locator('canvas').screenshot());
-  const { data: pixels, info } = await picture.greyscale().raw().toBuffer({ resolveWithObject: true });
   const middleOf = (module: number) => Math.floor(((module + 1.5) * 240) / (size + 2));
-  const seen = data.map((_, index) => {
-    const shade = pixels[middleOf(Math.floor(index / size)) * info.width + middleOf(index % size)];
-    return Number(Number(shade) < 128);
-  });
-  expect(seen.join('')).toBe(data.join(''));
+  async function seen() {
+    const picture = sharp(await dialog().locator('canvas').screenshot());
+    const { data: pixels, info } = await picture.greyscale().raw().toBuffer({ resolveWithObject: true });
+    const modules = data.map((_, index) => {
+      const shade = pixels[middleOf(Math.floor(index / size)) * info.width + middleOf(index % size)];
+      return Number(Number(shade) < 128);
+    });
+    return modules.join('');
+  }
+  await expect.poll(seen).toBe(data.join(''));
   await fetch(address, { method: 'POST' });
 }
 
@@ -122,7 +126,7 @@ test('a plan is renewed by the code on the screen, and another upgraded to after
   expect(await button('升级套餐').first().isDisabled()).toBe(true);
   await page.keyboard.press('Escape');
   await scanAndPay(await shownOrderNo());
-  await sees(dialog(), '支付成功 套餐已续费');
+  await noticed(page, '支付成功套餐已续费');
   await counts(dialog(), 0);
 
   await page.getByRole('tab', { name: '长期套餐' }).click();
@@ -132,9 +136,9 @@ test('a plan is renewed by the code on the screen, and another upgraded to after
   await sees(dialog(), '云闪付');
   await counts(dialog().getByText(first), 0);
   await scanAndPay(await shownOrderNo());
-  await sees(dialog(), '套餐已升级');
+  await noticed(page, '套餐已升级');
   await sees(tile('团队年卡'), '当前套餐 到期');
-  expect(await requestsTo(`orders/${first}/cancel`)).toHaveLength(1);
+  await expect.poll(() => requestsTo(`orders/${first}/cancel`)).toHaveLength(1);
   await counts(dialog(), 0);
 });
 
@@ -152,7 +156,7 @@ test('a top-up credits what the page announced', async () => {
   await amount.press('Enter');
   const polled = await page.waitForRequest(/orders\/TK\w+$/);
   await scanAndPay(polled.url().replace(/.*\//, ''));
-  await sees(dialog(), '充值成功 积分已到账');
+  await noticed(page, '充值成功积分已到账');
   await sees(page.getByRole('link', { name: /金币/ }), '积分 552.50');
   await counts(dialog(), 0);
 
@@ -177,7 +181,7 @@ test('a payment is booked although its dialog has gone, also after a start', asy
   const cancelled = await openOrder();
   await button('取消订单').click();
   await pay(cancelled);
-  await page.getByText('充值成功').waitFor();
+  await noticed(page, '充值成功');
   await sees(balances, '积分 702.50');
   await dialog().waitFor({ state: 'detached' });
 
@@ -185,7 +189,7 @@ test('a payment is booked although its dialog has gone, also after a start', asy
   await button('关闭').first().click();
   await page.reload();
   await pay(left);
-  await page.getByText('支付成功').waitFor();
+  await noticed(page, '支付成功');
   await sees(balances, '积分 852.50');
 });
 
@@ -204,7 +208,7 @@ test('a reseller reads the channel by month, filter and page; what fails says so
   await choose('订单状态', '已退款', orders);
   await counts(orders.getByText('已支付'), 0);
   const query = { page: '1', per_page: '20', order_status: 'refunded' };
-  expect((await requestsTo('oem-channel/orders')).at(-1)?.query).toEqual(query);
+  await expect.poll(async () => (await requestsTo('oem-channel/orders')).at(-1)?.query).toEqual(query);
   await card('佣金记录').getByRole('textbox').fill('没有这个人');
   await page.keyboard.press('Enter');
   await sees(card('佣金记录'), '暂无佣金记录');

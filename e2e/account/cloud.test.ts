@@ -71,11 +71,10 @@ test('a page of another origin signs in, uploads, reads pictures and plays video
         video.onerror = () => fail(new Error(video.error?.message));
       });
       // The new frame may come a moment after the seek has ended.
-      const until = performance.now() + 10_000;
       do {
         await new Promise((next) => setTimeout(next, 20));
         context.drawImage(video, 0, 0, canvas.width, canvas.height);
-      } while (canvas.toDataURL() === frames.at(-1) && performance.now() < until);
+      } while (canvas.toDataURL() === frames.at(-1));
       frames.push(canvas.toDataURL());
     }
     return { pixel, duration: video.duration, differentFrames: new Set(frames).size };

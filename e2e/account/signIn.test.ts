@@ -52,6 +52,7 @@ test('a refused sign-in keeps what was typed, an accepted one leads to the chat 
   await page.getByRole('heading', { name: '对话', level: 1 }).waitFor();
   expect(await address()).toBe('#/chat');
   await page.getByRole('link', { name: '小演' }).waitFor();
+  await expect.poll(() => page.evaluate(() => desktop.secrets.get('login_saved_password'))).toBe('demo1234');
 
   await application.stop();
   const preferences = join(`${userData}-desktop`, 'browser/Default/Preferences');
@@ -100,15 +101,20 @@ test('the menu follows the rights of the account, and marks the page that is ope
 });
 
 test('an expired token is renewed unnoticed; a refused one leads to the login page with the remembered names', async () => {
+  const token = () => page.evaluate(() => api.cloud.getToken());
+  const expired = await token();
   await cloud.control('POST /tokens', { expire: true });
   await page.reload();
+  await expect.poll(async () => [null, expired].includes(await token())).toBe(false);
   await page.getByRole('link', { name: '小演' }).waitFor();
 
+  await cloud.hold({ path: '/api/*' }); // only the next page hears of the refusal
   await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
   await page.reload();
+  await cloud.control('DELETE /rules');
   await page.getByRole('button', { name: '登录' }).waitFor();
   expect(await address()).toBe('#/login?reason=expired');
-  expect(await page.evaluate(() => api.cloud.getToken())).toBeNull();
+  expect(await token()).toBeNull();
   expect(await field('用户名').inputValue()).toBe('demo_user');
   await expect.poll(() => field('密码').inputValue()).toBe('demo1234');
 });

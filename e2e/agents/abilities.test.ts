@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { buttonsOf } from '../controls';
+import { noticed } from '../notices';
 import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
@@ -108,7 +109,7 @@ test('a prompt skill is written by hand, or found in a market and installed', as
     };
   });
   await card('审稿').getByRole('button', { name: '禁用' }).click();
-  await page.getByText('禁用失败：磁盘已满').waitFor();
+  await noticed(page, '禁用失败：磁盘已满');
 
   const install = async (keyword: string, name: string) => {
     await page.getByRole('tab', { name: '技能市场' }).click();
@@ -149,6 +150,7 @@ test('an agent takes its conversations along only when the user says so', async 
     await question.getByText('它的 2 个对话').waitFor();
     expect(await card('翻译').count()).toBe(1);
     await question.getByRole('button', { name: answer }).click();
+    await question.waitFor({ state: 'detached' });
   }
   await card('翻译').waitFor({ state: 'detached' });
 });
@@ -159,7 +161,7 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await button('选择预设').click();
   const picker = page.getByRole('dialog', { name: '选择预设人格' });
   await picker.getByRole('button', { name: '生活健康', exact: true }).click();
-  expect(await picker.getByRole('listitem').count()).toBe(22);
+  await expect.poll(() => picker.getByRole('listitem').count()).toBe(22);
   await picker.getByPlaceholder('搜索预设...').fill('睡眠');
   await picker.getByRole('button', { name: '睡眠顾问' }).click();
   expect(await field('名称').inputValue()).toBe('睡眠顾问');
@@ -206,6 +208,6 @@ test('a persona is filled from a preset and rewritten by a model; a late answer 
   await editor.getByRole('textbox').fill('我自己写的');
   await editor.getByRole('textbox').press('Control+Enter');
   await page.evaluate(() => (window as unknown as { answer(reply: string): void }).answer('来晚了'));
-  await page.getByText('AI 返回的结果未采用').waitFor();
+  await noticed(page, 'AI 返回的结果未采用');
   expect(await field('系统提示词').inputValue()).toBe('我自己写的');
 });

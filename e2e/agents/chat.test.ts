@@ -144,10 +144,10 @@ test('a page asks a model once, and can stop the call', async () => {
     match: { path: '/api/gateway/*' },
     then: { pass: true, stall_after: { events: 0 } },
   });
-  const { requests } = await cloud.control('GET /requests');
   const stopped = ask('停');
-  const since = `GET /requests?path=/api/gateway/*&since=${requests.at(-1).n}`;
-  await waitFor(async () => (await cloud.control(since)).requests.length, 'the request');
+  const isAsked = ({ body }: { body?: { messages: { content: string }[] } }) => body?.messages.at(-1)?.content === '停';
+  const requests = async () => (await cloud.control('GET /requests?path=/api/gateway/*')).requests;
+  await waitFor(async () => (await requests()).some(isAsked), 'the request');
   await page.evaluate(() => api.llm.invoke('cancel', 'ask'));
   expect(await stopped).toContain('Aborted');
 });
@@ -157,7 +157,8 @@ test.each(['SIGTERM', 'SIGKILL'] as const)('what was stored survives %s in the m
   const firstPage = await first.page();
   await signIn(firstPage);
   const where = await startConversation(firstPage);
-  await cloud.control('POST /replies', [{ tool_calls: [{ name: 'run_command', arguments: { command: 'sleep 10' } }] }]);
+  const command = 'while [ -d "$PWD" ]; do sleep 1; done'; // until the test removes its folder
+  await cloud.control('POST /replies', [{ tool_calls: [{ name: 'run_command', arguments: { command } }] }]);
   void send(firstPage, where, '慢慢来').catch(() => {});
   await waitFor(async () => (await messagesOf(firstPage, where)).length === 2, 'the call');
   first.process.kill(signal);

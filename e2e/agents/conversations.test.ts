@@ -9,6 +9,7 @@ import { startServer } from '#main/testing/httpServer';
 import { plainPicture } from '#main/testing/pictures';
 import { type Application, endWindow, newUserData, startApplication } from '../application';
 import { buttonsOf } from '../controls';
+import { noticed } from '../notices';
 import { openAddress, signInByForm } from '../signedIn';
 
 const userData = newUserData();
@@ -60,7 +61,13 @@ async function send(text: string) {
 
 async function startConversation() {
   await openAddress(page, '#/chat');
+  await button('新建对话').waitFor();
+  const current = page.locator('li[aria-current]');
+  await current.evaluateAll((rows) => {
+    for (const row of rows) row.classList.add('former');
+  });
   await button('新建对话').click();
+  await current.and(page.locator(':not(.former)')).waitFor();
   await expect.poll(() => page.getByRole('article').count()).toBe(0);
 }
 
@@ -82,17 +89,19 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
   await button('新建对话').click();
   await page.getByRole('button', { name: '对话：DeepSeek Chat' }).waitFor();
 
-  await cloud.control('POST /replies', [{ content: '**一壶青釉，慢慢冲。**放首图。'.repeat(8), gap_ms: 30 }]);
+  await cloud.control('POST /replies', [{ content: '**一壶青釉，慢慢冲。**放首图。'.repeat(8) }]);
+  await cloud.stallReply('写一句文案', 3);
   const said = await listen();
   await send('写一句文案');
   await page.getByRole('article', { name: '你' }).getByText('写一句文案').waitFor();
   await lastReply().locator('strong').first().waitFor();
   const drawn = await lastReply().elementHandle();
+  await cloud.control('DELETE /rules');
   await button('发送').waitFor();
   await conversation('写一句文案').waitFor(); // it has named itself, and its messages are the stored ones
   expect(await drawn?.evaluate((element) => element === [...document.querySelectorAll('article')].at(-1))).toBe(true);
-  expect(await lastReply().locator('strong').count()).toBe(8);
-  expect(await said()).toEqual([`回复：${'一壶青釉，慢慢冲。放首图。'.repeat(8)}`]);
+  await expect.poll(() => lastReply().locator('strong').count()).toBe(8);
+  await expect.poll(said).toEqual([`回复：${'一壶青釉，慢慢冲。放首图。'.repeat(8)}`]);
 
   await conversation('写一句文案').hover();
   await button('重命名').click();
@@ -100,16 +109,16 @@ test('from an empty folder to a streamed reply, whose end changes nothing on scr
   await page.getByLabel('对话标题').press('Enter');
   await conversation('手冲壶').waitFor();
   expect(await button('手冲壶').evaluate((title) => title === document.activeElement)).toBe(true);
-  expect(await (await answer('再来一句', '<think>想一想</think>好')).innerText()).toMatch(/\s好$/);
+  const next = await answer('再来一句', '<think>想一想</think>好');
+  await expect.poll(() => next.innerText()).toMatch(/\s好$/);
   await expect.poll(() => page.locator('.caret').count()).toBe(0);
   await conversation('手冲壶').waitFor();
 });
 
 test('conversations reply side by side, and a stop ends one of them at once', async () => {
   await startConversation();
-  await cloud.control('POST /replies', [
-    { content: `\`\`\`\n${'慢慢说。'.repeat(2000)}`, gap_ms: 40, contains: '慢的' },
-  ]);
+  await cloud.control('POST /replies', [{ content: `\`\`\`\n${'慢慢说。'.repeat(2000)}`, contains: '慢的' }]);
+  await cloud.stallReply('慢的', 3);
   await send('慢的');
   await lastReply().getByText('慢慢说').waitFor();
   await button('手冲壶').click();
@@ -123,11 +132,10 @@ test('conversations reply side by side, and a stop ends one of them at once', as
   await button('New Chat').click();
   await lastReply().getByText('慢慢说').waitFor();
   await button('中断当前回复').click();
-  const text = await lastReply().innerText();
+  await cloud.control('DELETE /rules'); // all that was still to come is free to come
   await button('发送').waitFor();
-  const after = await lastReply().innerText();
-  expect(after).toMatch(/^[\s\S]*慢慢说[\s\S]*\[已中断\]$/);
-  expect(after.length - text.length).toBeLessThan(10);
+  await expect.poll(() => lastReply().innerText()).toMatch(/慢慢说[\s\S]*\[已中断\]$/);
+  expect((await lastReply().innerText()).length).toBeLessThan(100);
   expect(await lastReply().locator('code').innerText()).not.toContain('已中断');
 });
 
@@ -145,15 +153,15 @@ test('a command waits for consent on whatever page the user is, and its steps st
         }).observe(document.body, { childList: true, subtree: true });
       }),
   );
-  await input().fill('/tool run_command {"command": "echo 你好 > a.txt && sleep 30 #\u202e"}');
+  await input().fill('/tool run_command {"command": "echo 你好 > a.txt && sleep 170 #\u202e"}');
   await button('添加附件').click();
   await page.getByRole('menuitem').last().click(); // a modal dialog out of a menu lies higher than others
   await page.getByRole('dialog', { name: '从图库选择' }).waitFor();
   await page.locator('[aria-label="发送"]').dispatchEvent('click');
   const request = page.getByRole('dialog', { name: '调用工具确认' });
-  await request.getByText('echo 你好 > a.txt && sleep 30 #\\u202e').waitFor();
+  await request.getByText('echo 你好 > a.txt && sleep 170 #\\u202e').waitFor();
   expect(await isReadyAtOnce).toBe(false);
-  expect(await said()).toEqual(['调用工具确认：AI 请求调用工具 run_command，是否允许？']);
+  await expect.poll(said).toEqual(['调用工具确认：AI 请求调用工具 run_command，是否允许？']);
   const levels = await page
     .locator('.ui-dialog-layer')
     .evaluateAll((all) => all.map((layer) => ({ text: layer.textContent, level: Number(layer.style.zIndex) })));
@@ -170,18 +178,13 @@ test('a command waits for consent on whatever page the user is, and its steps st
   });
   await expect.poll(() => existsSync(join(userData, 'workspaces', id, 'a.txt'))).toBe(true);
 
-  const ended = page.evaluate(async () => {
-    const started = performance.now();
-    document.querySelector<HTMLElement>('[aria-label="中断当前回复"]')?.click();
-    while (!document.querySelector('[aria-label="发送"]')) await new Promise(requestAnimationFrame);
-    return performance.now() - started;
-  });
-  expect(await ended).toBeLessThan(15_000); // long before the command would end
+  await button('中断当前回复').click();
+  await button('发送').waitFor(); // the command would not end within any wait
   await lastReply().getByRole('button', { name: '1 步工具调用', expanded: false }).waitFor();
 
   await send('/tool file_ops {"action": "write", "path": "a.txt", "content": "你好\\n世界\\n"}');
   await request.getByText('修改文件').waitFor();
-  expect(await request.locator('[data-sigil]').allInnerTexts()).toEqual(['你好', '世界', '']);
+  await expect.poll(() => request.locator('[data-sigil]').allInnerTexts()).toEqual(['你好', '世界', '']);
   await request.getByRole('button', { name: '拒绝' }).click();
   await button('发送').waitFor();
   expect(readFileSync(join(userData, 'workspaces', id, 'a.txt'), 'utf8')).toBe('你好\n');
@@ -194,15 +197,13 @@ test('a reply shows code, pictures and ways to what it names', async () => {
   const named = 'C:\\图\\.b\\c.png 和 `D:\\d.txt`，见 https://a.cn/b，完';
   const picture = '![图](local-file://img?rel=made.png) ![盘](D:\\x\\.y\\100%.PNG)';
   const reply = await answer('看看', `${named}\n\n${picture}\n\n\`\`\`JS\n${code}\n\`\`\`\n\n\`\`\`x\nC:\\e\n\`\`\``);
-  expect(await reply.locator('.code-lang').allInnerTexts()).toEqual(['JS', 'plaintext']);
+  await expect.poll(() => reply.locator('.code-lang').allInnerTexts()).toEqual(['JS', 'plaintext']);
   await reply.locator('.hljs-comment').nth(59).waitFor({ state: 'attached' });
   expect(await reply.locator('code.language-JS').textContent()).toBe(code);
   const links = reply.locator('[data-link]');
-  expect(await links.evaluateAll((all) => all.map((link) => (link as HTMLElement).dataset.link))).toEqual([
-    'C:\\图\\.b\\c.png',
-    'D:\\d.txt',
-    'https://a.cn/b',
-  ]);
+  await expect
+    .poll(() => links.evaluateAll((all) => all.map((link) => (link as HTMLElement).dataset.link)))
+    .toEqual(['C:\\图\\.b\\c.png', 'D:\\d.txt', 'https://a.cn/b']);
   expect(await reply.getByAltText('盘').getAttribute('src')).toMatch(/^\/file\?p=D%3A%2Fx%2F\.y%2F100%25\.PNG&/);
   await links.last().click();
   await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toBe('https://a.cn/b\n');
@@ -220,27 +221,26 @@ test('what is selected in a growing reply stays selected, and is copied without 
   await startConversation();
   const selected = () => page.evaluate(() => getSelection()?.toString());
   const text = '先看这一句，再看**重点，它很长，所以要等一会儿，等到写完才会变粗**，最后说完。';
-  await cloud.control('POST /replies', [{ content: text, gap_ms: 300 }]);
+  await cloud.control('POST /replies', [{ content: text }]);
+  await cloud.stallReply('慢慢写', 2);
   await send('慢慢写');
   const paragraph = lastReply().locator('p');
   await expect.poll(() => paragraph.innerText()).toContain('再看**');
   await paragraph.evaluate((element) =>
     getSelection()?.setBaseAndExtent(element.firstChild as Node, 0, element.firstChild as Node, 5),
   );
+  await cloud.control('DELETE /rules');
   await paragraph.locator('strong').waitFor();
   await button('发送').waitFor();
   expect(await selected()).toBe('先看这一句');
 
   await answer('代码', '一\n\n```python\nprint(1)\n```\n\n二');
-  await page.locator('.messages').evaluate((element) => getSelection()?.selectAllChildren(element));
-  expect((await selected())?.split(/\s+/)).toEqual([
-    '慢慢写',
-    text.replaceAll('**', ''),
-    '代码',
-    '一',
-    'print(1)',
-    '二',
-  ]);
+  async function selectAll() {
+    await page.locator('.messages').evaluate((element) => getSelection()?.selectAllChildren(element));
+    return (await selected())?.split(/\s+/);
+  }
+  const whole = ['慢慢写', text.replaceAll('**', ''), '代码', '一', 'print(1)', '二'];
+  await expect.poll(selectAll).toEqual(whole);
 });
 
 test('a reply made to do harm does none', async () => {
@@ -263,8 +263,8 @@ test('a reply made to do harm does none', async () => {
   );
   for (const name of ['一', '二', '三', '四', '五']) await reply.getByText(name, { exact: true }).click();
   await reply.getByText('二', { exact: true }).click({ button: 'middle' });
-  const followed = 'https://a.cn/b\nhttps://a.cn/page\nhttps://a.cn/svg\n';
-  await expect.poll(() => readFileSync(opened, 'utf8')).toBe(followed);
+  const followed = ['https://a.cn/b', 'https://a.cn/page', 'https://a.cn/svg'];
+  await expect.poll(() => readFileSync(opened, 'utf8').trim().split('\n').sort()).toEqual(followed);
   expect(await outside()).toEqual(before);
   expect(await page.evaluate(() => 'harm' in window)).toBe(false);
   const left =
@@ -295,10 +295,12 @@ test('a reply requests nothing by being shown, and loads a picture of another ho
 <rect width="9" height="9" mask="url(${url}/mask)" cursor="\\75rl(${url}/cursor),auto"/></svg><p style="background:url(${url}/style)">完</p>`,
   );
   const { host } = new URL(url);
-  expect(await reply.locator('.load-media').allInnerTexts()).toEqual([
-    ...[host, host, 'trellisk.localhost', 'share'].map((name) => `加载图片 · ${name}`),
-    ...['视频', '音频', '图片', '图片'].map((kind) => `加载${kind} · ${host}`),
-  ]);
+  await expect
+    .poll(() => reply.locator('.load-media').allInnerTexts())
+    .toEqual([
+      ...[host, host, 'trellisk.localhost', 'share'].map((name) => `加载图片 · ${name}`),
+      ...['视频', '音频', '图片', '图片'].map((kind) => `加载${kind} · ${host}`),
+    ]);
   await reply.locator('.load-media').first().click();
   await expect.poll(() => reply.getByAltText('猫').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(60);
   const isIdle = (video: HTMLVideoElement) => video.networkState !== video.NETWORK_LOADING;
@@ -313,7 +315,7 @@ test('the text of the large editor stays with its conversation', async () => {
   await page.getByRole('dialog').getByRole('textbox').fill('写给新对话的');
   await button('手冲壶').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
-  expect(await input().inputValue()).toBe('还没写完');
+  await expect.poll(() => input().inputValue()).toBe('还没写完');
   await button('New Chat').first().click();
   await expect.poll(() => input().inputValue()).toBe('写给新对话的');
 });
@@ -341,8 +343,8 @@ test('pictures and documents travel with a message, small and as text', async ()
     const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
     document.querySelector('[aria-label="编辑消息"]')?.dispatchEvent(drop);
   });
-  await page.getByText('最多添加 5 个附件').waitFor();
-  await page.getByText('文档解析失败').waitFor();
+  await noticed(page, '文档解析失败');
+  await noticed(page, '最多添加 5 个附件');
   await cloud.control('POST /replies', [{ content: '收到' }]);
   await button('发送').click();
   await lastReply().getByText('收到').waitFor();
@@ -390,8 +392,8 @@ test('a turn outlives its window: the next one asks for consent, and shows its s
   await cloud.control('POST /replies', [{ content: '说了一声好。', contains: 'stdout' }]);
   await page.getByRole('dialog', { name: '调用工具确认' }).getByRole('button', { name: '允许执行' }).click();
   await button('发送').waitFor();
+  await expect.poll(() => lastReply().innerText()).toContain('说了一声好。');
   expect(await page.getByRole('article').count()).toBe(2);
-  expect(await lastReply().innerText()).toContain('说了一声好。');
 });
 
 test('a message that the balance cannot pay for is held back, with the amounts', async () => {

@@ -78,7 +78,7 @@ test('what is missing is said, and a run is seen again after a visit elsewhere',
   await expect.poll(totals).toEqual(['26', '0', '0', '1', '25']);
   await link('购买套餐 →').waitFor();
 
-  await cloud.control('POST /rules', { match: EMBEDDINGS, then: { pass: true, delay_ms: 2000 } });
+  await cloud.hold(EMBEDDINGS);
   await button('增量向量化').click();
   await shown('正在向量化 0/1 个分块...');
   await openStatistics();

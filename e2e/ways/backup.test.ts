@@ -6,6 +6,7 @@ import type { TestCloud } from '#cloud-standin/testing';
 import { plainPicture } from '#main/testing/pictures';
 import { afterRestart } from '../application';
 import { cardOf, openLayout } from '../canvas/canvasPages';
+import { noticed } from '../notices';
 import { driveEditor } from '../pictures/imageEditor';
 import { driveToolkit } from '../pictures/toolkit';
 import type { SignedIn } from '../signedIn';
@@ -17,7 +18,7 @@ const GALLERY_PICTURES = 8;
 
 async function makeSomethingOfEverything(running: SignedIn) {
   const { page, application } = running;
-  const { button, click, see, visit, startConversation } = walk(page);
+  const { button, click, visit, startConversation } = walk(page);
   const photo = join(application.userData, '..', '茶 壶.png');
   await plainPicture(300, 200, 'teal').toFile(photo);
   const note = join(application.userData, '..', '保修.md');
@@ -43,7 +44,7 @@ async function makeSomethingOfEverything(running: SignedIn) {
   );
   const say = await startConversation();
   await say('/tool image_gen {"action":"generate","prompt":"窗台上的猫"}');
-  await see('图片已生成');
+  await noticed(page, '图片已生成');
   await page.evaluate(async () => {
     const [bot] = await api.bot.invoke('list');
     const [conversation] = await api.chat.invoke('listConversations', bot?.id ?? '');
@@ -52,7 +53,7 @@ async function makeSomethingOfEverything(running: SignedIn) {
 
   await openLayout(page, filmOf('雾中的灯塔'));
   await click('执行工作流');
-  await see('5 个节点完成');
+  await noticed(page, '5 个节点完成');
   await expectPlaying(cardOf(page, '视频结果'));
 
   await visit('/ai-video', 'AI 视频');
@@ -117,10 +118,10 @@ test('everything comes back in another installation, and outlasts a move', async
   await leaving.visit('/settings', '设置');
   await leaving.click('立即备份');
   await first.page.getByRole('menuitem', { name: '完整备份' }).click();
-  await leaving.see('备份完成');
+  await noticed(first.page, '备份完成');
   first.application.answerDialogs(archive);
   await leaving.click('导出');
-  await leaving.see('已导出');
+  await noticed(first.page, '已导出');
   // Nothing of the first computer can be reached from the second.
   await first.application.stop();
   for (const name of ['data', '茶 壶.png', '保修.md'])

@@ -53,10 +53,11 @@ test('a picture and a video whose window was closed come to their cards', async 
   await cloud.control('PATCH /timing', { image_ms: 0 });
   await expectPictures(cardOf(second, '文生图'), 1);
   const order = '/api/client/videos/tasks';
-  await cloud.control('POST /rules', { match: { method: 'POST', path: order }, then: { pass: true, delay_ms: 3000 } });
+  await cloud.hold({ method: 'POST', path: order });
   await again.click('生成视频');
   await expect.poll(() => postsTo(cloud, order)).toHaveLength(1); // and not answered yet
   const page = await reopenAfter(second);
+  await cloud.control('DELETE /rules');
   const { click, visit } = walk(page);
   await visit(`/canvas/${id}`, '流式画布编辑');
   await expectPlaying(cardOf(page, '视频结果'));

@@ -2,6 +2,7 @@ import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { root } from '../application';
+import { noticed } from '../notices';
 import { expectPictures, install, walk } from './walk';
 
 const ANSWER = '青釉茶壶，壶身绘有远山，保修三年。';
@@ -46,7 +47,7 @@ test('documents → knowledge → an answer and a picture → "发送到"', asyn
   const answer = page.getByRole('article', { name: '回复' }).filter({ hasText: ANSWER });
   await button('发送到', answer).waitFor();
   await say('把它画出来');
-  await see('图片已生成');
+  await noticed(page, '图片已生成');
   await expectPictures(page.getByRole('article'), 1);
 
   async function sendTo(target: string) {

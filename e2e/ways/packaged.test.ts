@@ -9,6 +9,7 @@ import type { App } from 'vue';
 import { grainyPicture } from '#main/testing/pictures';
 import { afterRestart, root } from '../application';
 import { layOut } from '../canvas/canvasPages';
+import { noticed } from '../notices';
 import { copyProject } from '../packaging/projectCopy';
 import { driveToolkit } from '../pictures/toolkit';
 import { filmOf } from './film';
@@ -131,7 +132,7 @@ test('what loads on first use is in it', async () => {
   await visit('/settings', '设置');
   await click('立即备份');
   await page.getByRole('menuitem', { name: '完整备份' }).click();
-  await see('备份完成');
+  await noticed(page, '备份完成');
   await click('恢复');
   const restored = await afterRestart(running, () => click('确认恢复'));
   await walk(restored).visit('/gallery', '本地图库');
