@@ -29,7 +29,6 @@ export default defineConfig({
           name: 'window',
           include: ['e2e/**/*.test.ts'],
           ...limits(600_000),
-          maxWorkers: 4,
           sequence: { groupOrder: 1 }, // after the unit tests, when both run
         },
       },
