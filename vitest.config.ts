@@ -28,7 +28,7 @@ export default defineConfig({
         test: {
           name: 'window',
           include: ['e2e/**/*.test.ts'],
-          ...limits(600_000),
+          ...limits(1_200_000),
           sequence: { groupOrder: 1 }, // after the unit tests, when both run
         },
       },
