@@ -12,7 +12,8 @@ declare global {
 }
 
 function keepTexts(longest: number) {
-  window.notices ??= [];
+  if (window.notices) return; // this page keeps them already
+  window.notices = [];
   const keep = ({ textContent }: Node) => {
     const text = textContent?.trim();
     if (text && text.length <= longest) window.notices.push(text);
