@@ -154,7 +154,7 @@ test('a cut-out that its lost login had failed shows as soon as it comes', async
   const before = await asked();
   const { path } = await waitFor(async () => {
     const latest = await asked();
-    return latest.n !== before?.n && latest;
+    return latest?.n !== before?.n && latest;
   }, 'the first look at the task');
 
   await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
