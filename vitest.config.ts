@@ -29,7 +29,6 @@ export default defineConfig({
           name: 'window',
           include: ['e2e/**/*.test.ts'],
           ...limits(1_200_000),
-          sequence: { groupOrder: 1 }, // after the unit tests, when both run
         },
       },
     ],

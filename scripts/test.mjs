@@ -18,11 +18,11 @@ function run(tool, args) {
   });
 }
 
-function runTests(project) {
+function runTests() {
   const vitest = join(root, 'node_modules/vitest/vitest.mjs');
-  const report = join(root, `build/test-${project}.json`);
+  const report = join(root, 'build/tests.json');
   rmSync(report, { force: true });
-  const args = ['run', '--project', project, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
+  const args = ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
   return new Promise((resolve) => {
     const child = spawn(process.execPath, [vitest, ...args], { cwd: root, stdio: 'inherit' });
     child.on('close', (status) => {
@@ -47,11 +47,7 @@ const checks = await Promise.all([
 ]);
 for (const { name, ok, output } of checks) console.log(ok ? `${name}: ok` : `${name}: failed\n${output}`);
 
-const runs = [
-  { passed: 0, failed: checks.filter((check) => !check.ok).length, skipped: 0 },
-  await runTests('unit'),
-  await runTests('window'),
-];
+const runs = [{ passed: 0, failed: checks.filter((check) => !check.ok).length, skipped: 0 }, await runTests()];
 const sum = (key) => runs.reduce((total, counts) => total + counts[key], 0);
 const skipped = sum('skipped') ? `, ${sum('skipped')} skipped` : '';
 console.log(`${sum('passed')} passed, ${sum('failed')} failed${skipped}`);
