@@ -47,8 +47,10 @@ test('a rule plays error pages, cut connections and late answers', async () => {
   expect(performance.now() - asked).toBeGreaterThan(95);
 
   await cloud.hold({ path: MODELS });
+  const countAsked = async () => (await cloud.control(`GET /requests?path=${MODELS}`)).requests.length;
+  const before = await countAsked();
   const held = cloud.ask(MODELS, { token });
-  await expect.poll(async () => (await cloud.control(`GET /requests?path=${MODELS}`)).requests.at(-1).status).toBe(200);
+  await expect.poll(countAsked).toBe(before + 1);
   await cloud.control('DELETE /rules');
   expect((await held).status).toBe(200);
 });

@@ -8,7 +8,6 @@ const SIZE = { width: 1280, height: 800 };
 const MINIMUM = { width: 960, height: 600 };
 const OPENS_WITHIN_MS = 30_000;
 const GOES_WITHIN_MS = 3000;
-const ANSWERS_WITHIN_MS = 1000;
 
 interface WindowOptions extends Omit<RequestOptions, 'origin'> {
   profile: string;
@@ -223,7 +222,7 @@ export function createApplicationWindow(options: WindowOptions): ApplicationWind
   /** A page that was told to close answers behind the news of it. One that hangs is not waited for. */
   async function hearOfClose(closing: Page) {
     const answered = closing.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    await Promise.race([answered, pause(ANSWERS_WITHIN_MS)]);
+    await Promise.race([answered, pause(GOES_WITHIN_MS)]);
   }
 
   async function focus() {

@@ -47,8 +47,7 @@ const checks = await Promise.all([
 ]);
 for (const { name, ok, output } of checks) console.log(ok ? `${name}: ok` : `${name}: failed\n${output}`);
 
-const runs = [{ passed: 0, failed: checks.filter((check) => !check.ok).length, skipped: 0 }, await runTests()];
-const sum = (key) => runs.reduce((total, counts) => total + counts[key], 0);
-const skipped = sum('skipped') ? `, ${sum('skipped')} skipped` : '';
-console.log(`${sum('passed')} passed, ${sum('failed')} failed${skipped}`);
-process.exitCode = sum('failed') ? 1 : 0;
+const tests = await runTests();
+const failed = tests.failed + checks.filter((check) => !check.ok).length;
+console.log(`${tests.passed} passed, ${failed} failed${tests.skipped ? `, ${tests.skipped} skipped` : ''}`);
+process.exitCode = failed ? 1 : 0;

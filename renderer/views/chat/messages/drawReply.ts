@@ -2,7 +2,7 @@
 import { FAILED_REPLY, REPLACED_REPLY, STOPPED_REPLY } from '#common/records/conversation';
 import { colourCode } from './codeBlocks';
 import { drawLater } from './drawLater';
-import { inContext, splitBlocks } from './markdown';
+import { createContext, splitBlocks } from './markdown';
 import { renderMarkdown } from './renderMarkdown';
 
 /** How long a change may draw at once; what is left follows in slices, from the end to the beginning. */
@@ -86,6 +86,7 @@ function endOf(element: Element): Element | undefined {
 export function createReplyDrawing(root: HTMLElement, replyKey: string) {
   let parts: string[] = [];
   const blocks: Block[] = [];
+  const inContext = createContext();
 
   function sectionOf(index: number): Element {
     const place = Math.floor(index / SECTION);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { languageOf } from './codeLanguages';
 import { splitLines } from './codeLines';
 import { findJumpLinks } from './jumpLinks';
-import { definitionsIn, extractImagePathsFromMarkdown, inContext, promptOf, splitBlocks, toHtml } from './markdown';
+import { createContext, definitionsIn, extractImagePathsFromMarkdown, promptOf, splitBlocks, toHtml } from './markdown';
 
 const REPLY = `# 标题
 
@@ -103,6 +103,7 @@ test('an entry of a list may be nothing but a name in angle brackets', () => {
 });
 
 test('the tags around a reply stay out of sight while it grows and after, and code closes none', () => {
+  const inContext = createContext();
   const shown = (reply: string, isGrowing: boolean) =>
     inContext(splitBlocks(reply), isGrowing).map((block) => String(toHtml(block)).replace(/<\/?answer>/g, ''));
   const reply = '<answer>用 <config>\n\n```xml\n<config></config>\n```\n\n好</answer>';

@@ -138,18 +138,27 @@ export function definitionsIn(blocks: string[]): string {
   return blocks.filter((block) => /^ {0,3}\[[^\]^]+\]:/.test(block) && readBlocks(block)[0]?.type === 'def').join('\n');
 }
 
-/** Blocks with what they need to know of the others: where their links lead, and which of their tags those close. */
-export function inContext(blocks: string[], isGrowing: boolean): string[] {
-  const definitions = definitionsIn(blocks);
-  const read = blocks.map((block) => ({ block, ...foreignNames(block) }));
-  const closedInReply = new Set(read.flatMap(({ closed }) => [...closed]));
-  const [, envelope = ''] = /^\s*<([a-z][\w-]*)/i.exec(blocks[0] ?? '') ?? [];
-  if (isGrowing) closedInReply.add(envelope.toLowerCase()); // the end of an <answer> is still to come
-  return read.map(({ block, opened, closed }) => {
-    const closings = [...opened].filter((name) => closedInReply.has(name) && !closed.has(name));
-    const context = [...closings.map((name) => `</${name}>`), ...(block.includes('[') ? [definitions] : [])];
-    return [...context.filter(Boolean), block].join('\n\n');
-  });
+/**
+ * Gives each block what it needs to know of the others: where their links lead, and which of its tags those close. Of a
+ * reply that grows only the new blocks are read.
+ */
+export function createContext() {
+  let known: ({ block: string } & ReturnType<typeof foreignNames>)[] = [];
+  return (blocks: string[], isGrowing: boolean): string[] => {
+    const definitions = definitionsIn(blocks);
+    known = blocks.map((block, index) => {
+      const before = known[index];
+      return before?.block === block ? before : { block, ...foreignNames(block) };
+    });
+    const closedInReply = new Set(known.flatMap(({ closed }) => [...closed]));
+    const [, envelope = ''] = /^\s*<([a-z][\w-]*)/i.exec(blocks[0] ?? '') ?? [];
+    if (isGrowing) closedInReply.add(envelope.toLowerCase()); // the end of an <answer> is still to come
+    return known.map(({ block, opened, closed }) => {
+      const closings = [...opened].filter((name) => closedInReply.has(name) && !closed.has(name));
+      const context = [...closings.map((name) => `</${name}>`), ...(block.includes('[') ? [definitions] : [])];
+      return [...context.filter(Boolean), block].join('\n\n');
+    });
+  };
 }
 
 /** A picture with its name and its address, which may hold parentheses in pairs */
