@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -192,12 +193,25 @@ describe('the life of the application', () => {
   });
 
   test('launched again while its window closes, it opens another', async () => {
-    const shown = new Promise((resolve) =>
-      page.once('dialog', () => resolve(askRunning(`${userData}-desktop`, 'show'))),
-    );
-    const closed = page.waitForEvent('close');
-    await page.evaluate(() => void api.window.close());
-    await Promise.all([shown, closed]);
+    let answer: ServerResponse | undefined;
+    const slow = await startServer((_request, response) => {
+      answer = response;
+    });
+    const working = page.evaluate((url) => {
+      const request = new XMLHttpRequest();
+      request.open('GET', url, false); // nothing else happens in the page meanwhile
+      request.send();
+    }, slow.url);
+    working.catch(() => {});
+    await waitFor(() => answer, 'the request');
+    const devTools = await page.context().newCDPSession(page);
+    await devTools.send('Page.close'); // of which the page hears only when it has time
+    const folder = `${userData}-desktop`;
+    const shown = askRunning(folder, 'show');
+    await askRunning(folder, 'version'); // by then the question before has arrived
+    await endWindow(page, async () => answer?.end());
+    await shown;
+    slow.stop();
     page = await application.page();
     expect(await page.evaluate(() => api.dataDir.get())).toBe(userData);
   });
