@@ -13,8 +13,10 @@ async function createProject(name: string, ...options: string[]): Promise<string
 
 describe('init', () => {
   test('creates a project that validate and info describe', async () => {
+    const today = () => new Date().toISOString().slice(0, 10);
+    const before = today();
     const path = await createProject('季度 汇报', '--format', ' XHS', '--dir', 'decks');
-    const date = new Date().toISOString().slice(0, 10);
+    const date = path.endsWith(before.replace(/-/g, '')) ? before : today(); // midnight may have passed meanwhile
     expect(path).toBe(join('decks', `季度 汇报_xiaohongshu_${date.replace(/-/g, '')}`));
     const readme = readFileSync(join(workFolder, path, 'README.md'), 'utf8');
     expect(readme).toMatch(
