@@ -32,6 +32,7 @@ export async function startWine(display: string): Promise<Wine> {
     HOME: join(folder, 'home'), // or its desktop would be that of whoever runs the tests
     DISPLAY: display,
     LC_ALL: 'C.UTF-8',
+    TMPDIR: folder, // or its server leaves a folder behind
     WINEPREFIX: prefix,
     WINEDEBUG: '-all',
     WINEDLLOVERRIDES: 'mscoree,mshtml,winemenubuilder.exe=',
