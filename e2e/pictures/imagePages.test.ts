@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { buttonsOf, chooseIn } from '../controls';
 import { noticed } from '../notices';
-import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
+import { holdRequests, openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
 let page: Page;
@@ -30,6 +30,7 @@ afterAll(() => running.stop());
 const { button } = buttonsOf(() => page);
 const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
 const cards = () => page.locator('figure');
+const shown = (count: number) => expect.poll(() => cards().count()).toBe(count);
 const finished = (count: number) => expect.poll(() => cards().locator('img').count()).toBe(count);
 const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
 const refuse = (path: string, status: number, body: unknown) =>
@@ -112,7 +113,7 @@ test('a failed picture tells why, and is made again from its record with the ref
   await finished(2);
   await button('清理失败 (1)').click();
   await page.getByRole('alertdialog').getByRole('button').last().click();
-  await expect.poll(() => cards().count()).toBe(2);
+  await shown(2);
 
   await button('a ginger cat').click();
   await button('查看大图').click();
@@ -217,14 +218,10 @@ test('a service that is chosen while the form still loads stays chosen', async (
   await page.evaluate((provider) => api.model.invoke('create', provider), own);
   await openAddress(page, '/my-creations');
   await page.getByLabel('搜索创作').waitFor();
-  await page.evaluate(() => {
-    const invoke = api.settings.invoke as (...input: unknown[]) => unknown;
-    const released = new Promise((release) => addEventListener('release', release));
-    Object.assign(api.settings, { invoke: (...input: unknown[]) => released.then(() => invoke(...input)) });
-  });
+  const release = await holdRequests(page, 'settings');
   await openAddress(page, '/image-gen?prompt=loaded');
   await choose('生图模型', own.name);
-  await page.evaluate(() => dispatchEvent(new Event('release')));
+  await release();
   await expect.poll(() => page.getByRole('textbox', { name: '提示词', exact: true }).inputValue()).toBe('loaded');
   expect(await page.getByRole('combobox', { name: '生图模型', exact: true }).innerText()).toBe(own.name);
 });
@@ -232,7 +229,7 @@ test('a service that is chosen while the form still loads stays chosen', async (
 test('a picture whose file is gone cannot be copied, but deleted', async () => {
   await finished(5);
   await button('删除', cards().filter({ has: button('详情') })).click(); // the first try of the batch
-  await expect.poll(() => cards().count()).toBe(5);
+  await shown(5);
   const { items } = await page.evaluate(() => api.imageGen.invoke('listAllGenerations', 1, 1));
   rmSync(join(running.application.userData, items[0]?.result_path ?? 'none'));
   await button('复制图片', cards().first()).click();
@@ -251,7 +248,7 @@ test('a selection reaches across pages among the creations, and not in the histo
   await button('选择').click();
   await cards().first().click();
   await button('下一页').click();
-  await finished(3);
+  await shown(3);
   await button('本页全选').click();
   await page.getByText('4 项已选').waitFor();
 
@@ -259,12 +256,17 @@ test('a selection reaches across pages among the creations, and not in the histo
   await page.getByRole('region', { name: '生成结果' }).getByText('共 28 条').waitFor();
   await button('选择').click();
   await cards().first().click();
+  const release = await holdRequests(page, 'imageGen');
   await button('下一页').click();
-  await finished(3);
+  await button('本页全选').click();
+  await page.getByText('25 项已选').waitFor(); // those of the first page, which still stands there
+  await release();
+  await shown(3);
+  await page.getByText('0 项已选').waitFor();
   await button('本页全选').click();
   await page.getByText('3 项已选').waitFor();
   await button('删除所选').click();
-  await expect.poll(() => cards().count()).toBe(25);
+  await shown(25);
 });
 
 test('what waits in a running batch keeps its model, whatever another page chooses meanwhile', async () => {
@@ -298,4 +300,17 @@ test('what the balance cannot pay for is held back, and without the right nothin
   await button('开始生成').click();
   expect(await dialog('余额不足').innerText()).toMatch(/预计需要\s*2\s*当前可用\s*1/);
   expect(await page.getByText('生成中').count()).toBe(0);
+});
+
+test('a resolution that is chosen while the form still loads stays chosen', async () => {
+  await button('稍后再说').click();
+  await choose('生图模型：模型', /GPT Image 2/);
+  await openAddress(page, '/my-creations');
+  await page.getByLabel('搜索创作').waitFor();
+  const release = await holdRequests(page, 'settings');
+  await openAddress(page, '/image-gen?prompt=loaded');
+  await page.getByText('4K', { exact: true }).click();
+  await release();
+  await expect.poll(() => page.getByRole('textbox', { name: '提示词', exact: true }).inputValue()).toBe('loaded');
+  expect(await page.getByRole('radio', { name: '4K' }).isChecked()).toBe(true);
 });

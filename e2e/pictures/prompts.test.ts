@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { buttonsOf } from '../controls';
 import { noticed } from '../notices';
-import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
+import { holdRequests, openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
 let page: Page;
@@ -128,6 +128,26 @@ test('a template goes to review, is refused, sent again and withdrawn', async ()
   await submit('重新投稿');
   await click('撤回', mine);
   await see('已撤回', mine);
+});
+
+test('models can be chosen once those of last time are known', async () => {
+  const release = await holdRequests(page, 'settings');
+  const chat = page.getByLabel('拆解模型', { exact: true });
+  const vision = page.getByLabel('视觉模型', { exact: true });
+  await openTemplates('我的模板');
+  await click('添加模板');
+  await dialog('选择创建方式').waitFor();
+  expect(await chat.isVisible()).toBe(false);
+  await page.keyboard.press('Escape');
+  await openAddress(page, '/image-to-prompt');
+  await see('反推配置');
+  expect(await vision.isVisible()).toBe(false);
+  await release();
+  await vision.getByText('Cloud Models').waitFor();
+  await openTemplates('我的模板');
+  await click('添加模板');
+  await chat.getByText('Cloud Models').waitFor();
+  await page.keyboard.press('Escape');
 });
 
 test('a hidden template can be reached, and one that was deleted meanwhile keeps its form', async () => {

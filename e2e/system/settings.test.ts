@@ -8,7 +8,7 @@ import { sendJson, startServer } from '#main/testing/httpServer';
 import { afterRestart, newUserData, root, startApplication } from '../application';
 import { buttonsOf } from '../controls';
 import { noticed } from '../notices';
-import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
+import { holdRequests, openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const userData = newUserData();
 const exported = join(userData, '..', '导出.zip');
@@ -79,6 +79,20 @@ test('an own embedding service is tested at the address shown, and a key that ca
     store.prepare("SELECT value FROM settings WHERE key = 'vector_api_key'").pluck().get(),
   );
   expect(key).toBe(foreignKey);
+});
+
+test('nothing can be changed before it shows what is stored', async () => {
+  await page.evaluate(() => api.settings.invoke('set', 'temperature', '1.5'));
+  await openAddress(page, '/user-center');
+  await page.reload();
+  const release = await holdRequests(page, 'settings', 'backup');
+  await openAddress(page, '/settings');
+  await section('数据备份').waitFor();
+  const fields = ['自定义配置', '默认温度', '自动备份'].map((name) => page.getByLabel(name, { exact: true }));
+  expect(await Promise.all(fields.map((field) => field.isVisible()))).toEqual([false, false, false]);
+  await release();
+  for (const field of fields) await field.waitFor();
+  expect([await fields[0]?.isChecked(), await fields[1]?.inputValue()]).toEqual([true, '1.5']);
 });
 
 test('a list closes also where the system wants no animations', async () => {

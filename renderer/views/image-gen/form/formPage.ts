@@ -25,10 +25,10 @@ function useStoredChoices(form: ModelChoices, tier: Ref<string>) {
     );
   }
 
-  const opened = { ...form };
+  const opened = { ...form, tier: tier.value };
   // In one step: a tier that came before its model would be corrected by the picker, and the correction stored.
   return (settings: Settings) => {
-    tier.value = settings[TIER_SETTING] || tier.value;
+    if (tier.value === opened.tier) tier.value = settings[TIER_SETTING] || opened.tier;
     for (const { prefix, provider, model } of MODEL_SETTINGS) {
       if (form[provider] !== opened[provider] || form[model] !== opened[model]) continue; // chosen while the page loaded
       const stored = storedModel(settings, prefix, { providerId: form[provider], modelId: form[model] });

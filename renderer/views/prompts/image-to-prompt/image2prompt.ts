@@ -10,6 +10,7 @@ import { readPicture } from '#shell/pictures/images';
 import { getSystemPrompt, getUserPrompt, isPresetText } from '#shell/pictures/imageToPrompt';
 import { reducePicture } from '#shell/pictures/pictureWorker';
 import { storeSetting } from '#shell/storage';
+import { useNewest } from '#shell/stores/newest';
 import { askAboutPicture } from '../askModel';
 import { loadModelsAndSettings, useReversalChoices } from '../storedChoices';
 
@@ -32,6 +33,7 @@ const isWaiting = ({ status }: Image2PromptTask) => status === 'pending' || stat
 /** Pictures and their prompts. Calls outlive the page, and so does what they bring. */
 export const useImage2PromptStore = defineStore('image2prompt', () => {
   const { vision, outputLang, stylePreset, restore } = useReversalChoices();
+  const { loading: isLoading, run: load } = useNewest();
   const systemPrompt = ref('');
   const concurrency = ref(DEFAULT_CONCURRENCY);
   const tasks = shallowRef<Image2PromptTask[]>([]);
@@ -52,10 +54,11 @@ export const useImage2PromptStore = defineStore('image2prompt', () => {
   watch(concurrency, (count) => storeSetting('i2p_concurrency', String(count)));
 
   async function loadChoices() {
-    const settings = await loadModelsAndSettings();
-    restore(settings);
-    if (settings.i2p_concurrency) concurrency.value = Number(settings.i2p_concurrency) || DEFAULT_CONCURRENCY;
-    resetSystemPrompt();
+    await load(loadModelsAndSettings(), (settings) => {
+      restore(settings);
+      if (settings.i2p_concurrency) concurrency.value = Number(settings.i2p_concurrency) || DEFAULT_CONCURRENCY;
+      resetSystemPrompt();
+    });
   }
 
   function hasRoom() {
@@ -120,6 +123,7 @@ export const useImage2PromptStore = defineStore('image2prompt', () => {
     systemPrompt,
     concurrency,
     tasks,
+    isLoading,
     hasModel,
     isFull,
     canRunAll,

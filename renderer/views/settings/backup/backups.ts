@@ -46,7 +46,7 @@ function useProgress(isWanted: () => boolean) {
 }
 
 export const useBackupStore = defineStore('backups', () => {
-  /** Unknown until the first answer */
+  /** Unknown until the first answer, and so are the settings */
   const backups = shallowRef<BackupRecord[]>();
   const settings = reactive<BackupSettings>({ interval: 'off', maxCount: 5 });
   const task = ref<'backup' | 'restore'>();
@@ -73,8 +73,8 @@ export const useBackupStore = defineStore('backups', () => {
 
   async function loadBackups() {
     try {
-      backups.value = await api.backup.invoke('list');
       Object.assign(settings, await api.backup.invoke('getSettings'));
+      backups.value = await api.backup.invoke('list');
     } catch (error) {
       console.error('Loading the backups failed:', error);
     }
@@ -83,6 +83,7 @@ export const useBackupStore = defineStore('backups', () => {
   async function saveBackupSettings() {
     const answer = await api.backup.invoke('setSettings', settings.interval, settings.maxCount).catch(asFailure);
     if (!answer.success) tell('error', `保存设置失败: ${explainFullDisk(answer.error)}`, RESULT_MS);
+    void loadBackups(); // an answer from before may have laid the former settings over these
   }
 
   function startTask(kind: 'backup' | 'restore') {

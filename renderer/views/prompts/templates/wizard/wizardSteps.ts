@@ -6,6 +6,7 @@ import type { ChosenModel } from '#shell/models/chosenModel';
 import type { ModelCapability } from '#shell/models/modelCapabilities';
 import { groupModelsOf } from '#shell/models/modelGroups';
 import { useModelStore } from '#shell/stores/models';
+import { useNewest } from '#shell/stores/newest';
 import { loadModelsAndSettings, useReversalChoices, useStoredModel } from '../../storedChoices';
 import { analyzePrompt, reverseImageToPrompt } from './analysis';
 import type { TemplateDraft } from './draft';
@@ -25,19 +26,23 @@ function pickDefault(chosen: ChosenModel, capability: ModelCapability) {
 export function useWizardSteps(onDraft: (draft: TemplateDraft) => void) {
   const { chosen: chat, restore: restoreChat } = useStoredModel('imagegen_optimize');
   const { vision, outputLang, stylePreset, restore: restoreReversal } = useReversalChoices();
+  const { loading: isLoading, run: load } = useNewest();
   /** Empty while nothing runs */
   const busyText = ref('');
   const error = ref('');
   const reversedPrompt = ref('');
 
-  async function loadChoices() {
-    const settings = await loadModelsAndSettings().catch(() => undefined);
-    if (!settings) return;
-    restoreChat(settings);
-    restoreReversal(settings);
-    pickDefault(chat, 'chat');
-    pickDefault(vision, 'vision');
-  }
+  const loadChoices = () =>
+    load(
+      loadModelsAndSettings(),
+      (settings) => {
+        restoreChat(settings);
+        restoreReversal(settings);
+        pickDefault(chat, 'chat');
+        pickDefault(vision, 'vision');
+      },
+      () => {}, // the choices stay as they were
+    );
 
   async function run(step: () => Promise<TemplateDraft>) {
     error.value = '';
@@ -87,5 +92,16 @@ export function useWizardSteps(onDraft: (draft: TemplateDraft) => void) {
       };
     });
 
-  return { chat, vision, busyText, error, reversedPrompt, loadChoices, fromPrompt, fromImage, fromInspiration };
+  return {
+    chat,
+    vision,
+    isLoading,
+    busyText,
+    error,
+    reversedPrompt,
+    loadChoices,
+    fromPrompt,
+    fromImage,
+    fromInspiration,
+  };
 }
