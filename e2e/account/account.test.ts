@@ -71,6 +71,7 @@ test('the user centre follows redemptions, and says why one fails', async () => 
     await field.fill(code);
     await field.press('Enter');
     await sees(card('兑换码'), outcome);
+    await expect.poll(() => field.isEnabled()).toBe(true); // once the account is loaded anew
   };
   await redeem(' demo-Credit ', '兑换成功 积分 +50');
   await sees(tile('积分'), '910');

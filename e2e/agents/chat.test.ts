@@ -121,8 +121,11 @@ test('an expired login renews itself unnoticed; a refused renewal ends it', asyn
   expect((await send(page, where, '你好')).at(-1)?.type).toBe('done');
   expect(await seen()).toEqual(['renewed']);
 
-  await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
-  expect((await send(page, where, '你好')).at(-1)).toMatchObject({ type: 'error' });
+  // Only this question is refused: others ask too, such as the page for its rights, and would end the login before it.
+  const match = { path: '/api/gateway/chat/completions', contains: '还在吗' };
+  await cloud.control('POST /rules', { match, then: { status: 401 } });
+  await cloud.control('POST /tokens', { refresh: 'refuse' });
+  expect((await send(page, where, '还在吗')).at(-1)).toMatchObject({ type: 'error' });
   expect(await seen()).toEqual(['renewed', expect.stringContaining('LLM API error 401')]);
   expect(await page.evaluate(() => api.cloud.getToken())).toBeNull();
   await cloud.control('POST /tokens', { refresh: 'ok' });

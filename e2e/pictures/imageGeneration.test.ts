@@ -36,6 +36,13 @@ function generate(options: Partial<GenerateImagesOptions>) {
   );
 }
 
+/** The back end alone hears of it: the page's own requests would renew the login too, or end it before. */
+async function expireLogin(refresh: 'ok' | 'refuse') {
+  const { cloud, page } = running;
+  await page.route(`${cloud.url}/**`, (route) => route.abort());
+  await cloud.control('POST /tokens', { expire: true, refresh });
+}
+
 const open = (record?: { result_path: string }) => sharp(join(userData, record?.result_path ?? ''));
 
 test('an agent draws over a reload: the picture appears in the conversation and lies in its workspace', async () => {
@@ -69,7 +76,7 @@ test.each([
   { modelId: 'seedream-4#@高速线路', answer: 'an address', width: 2048, height: 1152 },
   { modelId: 'gpt-image-2', answer: 'a task', width: 3840, height: 2160 },
 ])('$modelId answers with $answer, though the login has expired', async ({ modelId, width, height }) => {
-  await running.cloud.control('POST /tokens', { expire: true });
+  await expireLogin('ok');
   const { records, types } = await generate({ modelId, tierId: '4k', batchCount: 2 });
   expect(types).toEqual(['start', 'generating', 'generating', 'completed', 'completed', 'done']);
   for (const record of records) expect(await open(record).metadata()).toMatchObject({ width, height });
@@ -103,7 +110,7 @@ test('a refused renewal ends the login; a quit waits for no service, and the nex
   const asked = async () => JSON.stringify(await cloud.control('GET /requests?path=/api/gateway/images/generations'));
   await expect.poll(asked).toContain('画不完的');
 
-  await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
+  await expireLogin('refuse');
   const { records } = await generate({});
   expect(records).toMatchObject([{ error: 'Image API error 401: Token expired' }]);
   await page.getByLabel('用户名', { exact: true }).waitFor();

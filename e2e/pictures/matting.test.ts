@@ -147,6 +147,7 @@ test('a cut-out that its lost login had failed shows as soon as it comes', async
   await cloud.control('PATCH /data', { matting: { enabled: true, credit_per_call: 0 } });
   await cloud.control('PATCH /timing', { matting_ms: 3_600_000 });
   await openPage();
+  await page.getByText('按 0.0000 积分').waitFor(); // before, nobody could pay for it
   await button('清空').click();
   await chooseFiles(page, [file('茶 壶#1.jpg')]);
   await button('开始抠图（1 张）').click();

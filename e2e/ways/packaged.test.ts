@@ -130,6 +130,7 @@ test('what loads on first use is in it', async () => {
   await click('知道了');
 
   await visit('/settings', '设置');
+  await see('API 基础地址'); // the page grows with it, and would push the open menu out of the window
   await click('立即备份');
   await page.getByRole('menuitem', { name: '完整备份' }).click();
   await noticed(page, '备份完成');

@@ -1,3 +1,4 @@
+import type { Request } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { CLOUD_MODELS, cardOf, openLayout, storedNodes } from '../canvas/canvasPages';
 import { signInByForm } from '../signedIn';
@@ -10,6 +11,10 @@ test('nothing of an account stays when it signs out amid its work', async () => 
   const { page, cloud, application } = await install();
   const { button, click, visit, choose, describePicture, startConversation } = walk(page);
   await page.clock.install();
+  const underway = new Set<Request>();
+  page.on('request', (request) => underway.add(request));
+  page.on('requestfinished', (request) => underway.delete(request));
+  page.on('requestfailed', (request) => underway.delete(request));
   await cloud.control('PATCH /timing', { video_ms: 3_600_000 });
   const own = {
     name: '自建',
@@ -90,12 +95,16 @@ test('nothing of an account stays when it signs out amid its work', async () => 
   await page.getByRole('article', { name: '你' }).waitFor();
   expect(await button('中断当前回复').count()).toBe(0);
 
-  await visit(`/canvas/${film}`, '流式画布编辑');
+  // The newcomer's page asks for the first account's tasks, and again for that of a card whose project it opens.
   await expect
     .poll(async () => (await storedNodes(page, film))[2]?.data)
     .toMatchObject({ status: 'idle', cloud_task_id: taskId });
+  const answered = page.waitForResponse(new RegExp(`${taskId}/refresh$`));
+  await visit(`/canvas/${film}`, '流式画布编辑');
+  expect((await answered).status()).toBe(404);
+  await expect.poll(() => underway.size).toBe(0);
 
-  // However much time passes, nobody asks for the first account's tasks any more.
+  // However much time passes, nobody asks for them any more.
   await visit('/user-center', '用户中心');
   const since = (await cloud.control('GET /requests')).requests.at(-1).n;
   await page.clock.runFor(70_000);
