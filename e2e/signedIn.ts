@@ -30,6 +30,9 @@ export async function signInByForm(page: Page, username = 'demo_user', password 
   await page.getByRole('navigation', { name: '账号与设置' }).waitFor();
 }
 
+/** What is played in the cloud from then on meets the back end's requests alone, and none that the page sends by itself. */
+export const cutPageOff = (page: Page, cloud: TestCloud) => page.route(`${cloud.url}/**`, (route) => route.abort());
+
 /** Keeps back what the page asks these services of the back end, until the function that it answers is called. */
 export async function holdRequests(page: Page, ...services: ('backup' | 'imageGen' | 'settings')[]) {
   await page.evaluate((names) => {

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
 import { type Application, startApplication, waitFor } from '../application';
+import { cutPageOff } from '../signedIn';
 
 let cloud: TestCloud;
 let application: Application;
@@ -12,6 +13,7 @@ beforeAll(async () => {
   cloud = await startTestCloud({ seed: 'demo' });
   application = startApplication({ env: { TRELLISK_CLOUD: cloud.url } });
   page = await application.page();
+  await cutPageOff(page, cloud); // it follows the back end's login, and would renew it too, or end it
   await signIn(page);
 });
 afterAll(async () => {
@@ -121,7 +123,7 @@ test('an expired login renews itself unnoticed; a refused renewal ends it', asyn
   expect((await send(page, where, '你好')).at(-1)?.type).toBe('done');
   expect(await seen()).toEqual(['renewed']);
 
-  // Only this question is refused: others ask too, such as the page for its rights, and would end the login before it.
+  // Only this question is refused: the title of the conversation may be asked for too, and would end the login before it.
   const match = { path: '/api/gateway/chat/completions', contains: '还在吗' };
   await cloud.control('POST /rules', { match, then: { status: 401 } });
   await cloud.control('POST /tokens', { refresh: 'refuse' });

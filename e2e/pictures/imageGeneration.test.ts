@@ -7,7 +7,7 @@ import type { GenerateImagesOptions, ImageGenProgressEvent } from '#common/recor
 import { grainyPicture, plainPicture } from '#main/testing/pictures';
 import { newUserData, noProcessLeft, startApplication } from '../application';
 import { noticed } from '../notices';
-import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
+import { cutPageOff, openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const userData = newUserData();
 let running: SignedIn;
@@ -34,13 +34,6 @@ function generate(options: Partial<GenerateImagesOptions>) {
     },
     { ...ORDER, ...options },
   );
-}
-
-/** The back end alone hears of it: the page's own requests would renew the login too, or end it before. */
-async function expireLogin(refresh: 'ok' | 'refuse') {
-  const { cloud, page } = running;
-  await page.route(`${cloud.url}/**`, (route) => route.abort());
-  await cloud.control('POST /tokens', { expire: true, refresh });
 }
 
 const open = (record?: { result_path: string }) => sharp(join(userData, record?.result_path ?? ''));
@@ -76,7 +69,8 @@ test.each([
   { modelId: 'seedream-4#@高速线路', answer: 'an address', width: 2048, height: 1152 },
   { modelId: 'gpt-image-2', answer: 'a task', width: 3840, height: 2160 },
 ])('$modelId answers with $answer, though the login has expired', async ({ modelId, width, height }) => {
-  await expireLogin('ok');
+  await cutPageOff(running.page, running.cloud); // it would renew the login too, or end it
+  await running.cloud.control('POST /tokens', { expire: true });
   const { records, types } = await generate({ modelId, tierId: '4k', batchCount: 2 });
   expect(types).toEqual(['start', 'generating', 'generating', 'completed', 'completed', 'done']);
   for (const record of records) expect(await open(record).metadata()).toMatchObject({ width, height });
@@ -110,7 +104,8 @@ test('a refused renewal ends the login; a quit waits for no service, and the nex
   const asked = async () => JSON.stringify(await cloud.control('GET /requests?path=/api/gateway/images/generations'));
   await expect.poll(asked).toContain('画不完的');
 
-  await expireLogin('refuse');
+  await cutPageOff(page, cloud);
+  await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
   const { records } = await generate({});
   expect(records).toMatchObject([{ error: 'Image API error 401: Token expired' }]);
   await page.getByLabel('用户名', { exact: true }).waitFor();

@@ -62,7 +62,7 @@ export function walk(page: Page) {
     await button(/^对话：DeepSeek Chat/).waitFor();
     return async (text: string) => {
       await page.getByRole('textbox', { name: '编辑消息' }).fill(text);
-      await page.keyboard.press('Enter');
+      await click('发送'); // waits for the end of the answer before, as "Enter" doesn't
     };
   }
 
