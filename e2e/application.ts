@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { applicationRoot } from '#main/core/installation/application';
 import { keepNotices } from './notices';
+import { followRequests } from './requests';
 
 export const root = applicationRoot();
 
@@ -131,6 +132,7 @@ async function pageOf(browser: Browser): Promise<Page | undefined> {
   page.setDefaultTimeout(PATIENCE_MS);
   // Without a listener the driver would answer what the application holds, such as a close.
   page.on('dialog', () => {});
+  followRequests(page);
   try {
     await page.waitForLoadState();
     await keepNotices(page);

@@ -4,6 +4,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { buttonsOf, chooseIn } from '../controls';
 import { noticed } from '../notices';
+import { allAnswered } from '../requests';
 import { openAddress, type SignedIn, signInByForm, startSignedIn } from '../signedIn';
 
 const qrcode: {
@@ -27,8 +28,11 @@ const dialog = () => page.getByRole('dialog');
 const sees = (within: Locator, text: string) =>
   expect.poll(async () => (await within.innerText()).replace(/\s+/g, ' ')).toContain(text);
 const counts = (things: Locator, count: number) => expect.poll(() => things.count()).toBe(count);
-const refuse = (path: string, times?: number) =>
-  running.cloud.control('POST /rules', { match: { path }, times, then: { status: 500, body: { error: '服务繁忙' } } });
+async function refuse(path: string, times?: number) {
+  await allAnswered(page);
+  const then = { status: 500, body: { error: '服务繁忙' } };
+  await running.cloud.control('POST /rules', { match: { path }, times, then });
+}
 
 const choose = (select: string, option: string, within: Page | Locator = page) => chooseIn(within, select, option);
 
@@ -71,7 +75,6 @@ test('the user centre follows redemptions, and says why one fails', async () => 
     await field.fill(code);
     await field.press('Enter');
     await sees(card('兑换码'), outcome);
-    await expect.poll(() => field.isEnabled()).toBe(true); // once the account is loaded anew
   };
   await redeem(' demo-Credit ', '兑换成功 积分 +50');
   await sees(tile('积分'), '910');

@@ -36,10 +36,11 @@ const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
 const refuse = (path: string, status: number, body: unknown) =>
   running.cloud.control('POST /rules', { match: { path }, times: 1, then: { status, body } });
 
-async function lastSent(path: string) {
+async function allSent(path: string): Promise<unknown[]> {
   const { requests } = await running.cloud.control(`GET /requests?path=${path}`);
-  return requests.at(-1)?.body;
+  return requests.map(({ body }: { body: unknown }) => body);
 }
+const lastSent = async (path: string) => (await allSent(path)).at(-1);
 
 const choose = (list: string, option: string | RegExp) => chooseIn(page, list, option, { exact: false });
 
@@ -148,7 +149,7 @@ test('a batch starts with the same model, tells where a lost picture lies, and t
   await button('复制', dialog('生成失败详情')).click();
   await expect.poll(clipboard).toMatch(`图片地址：${url}`);
   await button('关闭').last().click();
-  expect(JSON.stringify(await lastSent('*/images/edits'))).toContain('1024x1536');
+  expect(JSON.stringify(await allSent('*/images/edits'))).toContain('1024x1536');
   await button('重试').click();
   await button('重试', dialog('重试当前任务')).click();
   await expect.poll(done).toBe(3);

@@ -178,8 +178,9 @@ test('the square keeps its page through a failure, and hands an inspiration on',
   await see('第 1 页 / 共 2 页（43 个灵感）');
   const cards = page.getByRole('main').getByRole('listitem');
   await page.getByRole('tab', { name: '风景' }).click();
-  expect(await cards.count()).toBeLessThan(40);
+  await poll(async () => [0, 40].includes(await cards.count())).toBe(false);
   await page.getByRole('tab', { name: '风景' }).click();
+  await poll(() => cards.count()).toBe(40);
 
   await running.cloud.control('POST /rules', {
     match: { path: '/api/public/inspiration/list' },

@@ -1,6 +1,6 @@
-import type { Request } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { CLOUD_MODELS, cardOf, openLayout, storedNodes } from '../canvas/canvasPages';
+import { allAnswered } from '../requests';
 import { signInByForm } from '../signedIn';
 import { filmOf, videoTaskOf } from './film';
 import { expectPictures, install, postsTo, walk } from './walk';
@@ -11,10 +11,6 @@ test('nothing of an account stays when it signs out amid its work', async () => 
   const { page, cloud, application } = await install();
   const { button, click, visit, choose, describePicture, startConversation } = walk(page);
   await page.clock.install();
-  const underway = new Set<Request>();
-  page.on('request', (request) => underway.add(request));
-  page.on('requestfinished', (request) => underway.delete(request));
-  page.on('requestfailed', (request) => underway.delete(request));
   await cloud.control('PATCH /timing', { video_ms: 3_600_000 });
   const own = {
     name: '自建',
@@ -102,7 +98,7 @@ test('nothing of an account stays when it signs out amid its work', async () => 
   const answered = page.waitForResponse(new RegExp(`${taskId}/refresh$`));
   await visit(`/canvas/${film}`, '流式画布编辑');
   expect((await answered).status()).toBe(404);
-  await expect.poll(() => underway.size).toBe(0);
+  await allAnswered(page);
 
   // However much time passes, nobody asks for them any more.
   await visit('/user-center', '用户中心');
