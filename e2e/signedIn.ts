@@ -30,21 +30,6 @@ export async function signInByForm(page: Page, username = 'demo_user', password 
   await page.getByRole('navigation', { name: '账号与设置' }).waitFor();
 }
 
-/** What is played in the cloud from then on meets the back end's requests alone, and none that the page sends by itself. */
-export const cutPageOff = (page: Page, cloud: TestCloud) => page.route(`${cloud.url}/**`, (route) => route.abort());
-
-/** Keeps back what the page asks these services of the back end, until the function that it answers is called. */
-export async function holdRequests(page: Page, ...services: ('backup' | 'imageGen' | 'settings')[]) {
-  await page.evaluate((names) => {
-    const released = new Promise((release) => addEventListener('release', release));
-    for (const name of names) {
-      const invoke = api[name].invoke as (...input: unknown[]) => unknown;
-      Object.assign(api[name], { invoke: (...input: unknown[]) => released.then(() => invoke(...input)) });
-    }
-  }, services);
-  return () => page.evaluate(() => dispatchEvent(new Event('release')));
-}
-
 /** Opens a page of the application by its address. */
 export async function openAddress(page: Page, address: string) {
   await page.evaluate((hash) => {

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '#cloud-standin/testing';
 import type { ChatStreamEvent, ToolApprovalRequest } from '#common/chat';
 import { type Application, startApplication, waitFor } from '../application';
-import { cutPageOff } from '../signedIn';
+import { cutPageOff } from '../requests';
 
 let cloud: TestCloud;
 let application: Application;

@@ -7,7 +7,8 @@ import type { GenerateImagesOptions, ImageGenProgressEvent } from '#common/recor
 import { grainyPicture, plainPicture } from '#main/testing/pictures';
 import { newUserData, noProcessLeft, startApplication } from '../application';
 import { noticed } from '../notices';
-import { cutPageOff, openAddress, type SignedIn, startSignedIn } from '../signedIn';
+import { cutPageOff } from '../requests';
+import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const userData = newUserData();
 let running: SignedIn;

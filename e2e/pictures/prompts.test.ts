@@ -5,7 +5,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { plainPicture } from '#main/testing/pictures';
 import { buttonsOf } from '../controls';
 import { noticed } from '../notices';
-import { holdRequests, openAddress, type SignedIn, startSignedIn } from '../signedIn';
+import { holdRequests } from '../requests';
+import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 let running: SignedIn;
 let page: Page;

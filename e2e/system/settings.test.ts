@@ -8,7 +8,8 @@ import { sendJson, startServer } from '#main/testing/httpServer';
 import { afterRestart, newUserData, root, startApplication } from '../application';
 import { buttonsOf } from '../controls';
 import { noticed } from '../notices';
-import { holdRequests, openAddress, type SignedIn, startSignedIn } from '../signedIn';
+import { holdRequests } from '../requests';
+import { openAddress, type SignedIn, startSignedIn } from '../signedIn';
 
 const userData = newUserData();
 const exported = join(userData, '..', '导出.zip');
