@@ -160,6 +160,8 @@ test('a cut-out that its lost login had failed shows as soon as it comes', async
 
   await cloud.control('POST /tokens', { expire: true, refresh: 'refuse' });
   await page.waitForURL(/login/);
+  const latestTask = () => page.evaluate(() => api.matting.invoke('listTasks', 1));
+  await expect.poll(latestTask).toMatchObject([{ status: 'failed' }]); // an earlier sign-in would save it
   await cloud.control('POST /tokens', { refresh: 'ok' });
   await signInByForm(page);
   await openPage();

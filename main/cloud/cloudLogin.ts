@@ -67,6 +67,14 @@ export function isOfCurrentLogin(usedToken: string): boolean {
   return tokensOfLogin.has(usedToken);
 }
 
+/**
+ * For what an account has paid for, when the login with which it was ordered is no good any more: the token of a later
+ * one of the same account. Null while there is none.
+ */
+export function laterTokenOf(payer: number, usedToken: string): string | null {
+  return payer && payer === accountId && token !== usedToken ? token : null;
+}
+
 export function getCloudToken(): string | null {
   return token;
 }

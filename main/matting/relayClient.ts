@@ -12,6 +12,7 @@ import {
   getCloudGatewayUrl,
   getCloudToken,
   hideLogin,
+  laterTokenOf,
 } from '#main/cloud/cloudLogin';
 import { askCloud } from '#main/cloud/contributions';
 import { TaskEnded } from '#main/core/lastingTasks';
@@ -60,18 +61,30 @@ async function query(path: string, reason: string, orderedWith?: string): Promis
   throw status === 401 || status === 403 ? new LoginRefused(message) : new Error(message);
 }
 
+interface Order {
+  taskId: string;
+  startedAt: number;
+  /** Of the login that pays, and its account */
+  token: string;
+  accountId: number;
+}
+
 /** Nothing where the query failed: the picture is paid for, and the next one may find it. */
-async function askForStatus(taskId: string, orderedWith: string): Promise<unknown> {
-  return query(`status/${encodeURIComponent(taskId)}`, '云端抠图轮询 401', orderedWith).catch((error) => {
-    if (error instanceof TaskEnded || error instanceof LoginRefused) throw error;
+async function askForStatus(order: Order): Promise<unknown> {
+  const path = `status/${encodeURIComponent(order.taskId)}`;
+  return query(path, '云端抠图轮询 401', order.token).catch((error) => {
+    const next = error instanceof LoginRefused && laterTokenOf(order.accountId, order.token);
+    if (next) order.token = next;
+    else if (error instanceof TaskEnded || error instanceof LoginRefused) throw error;
   });
 }
 
-async function waitForResult(taskId: string, startedAt: number, orderedWith: string): Promise<MattingCallResult> {
+async function waitForResult(order: Order): Promise<MattingCallResult> {
+  const { taskId, startedAt } = order;
   const takenAt = Date.now();
   while (Date.now() - takenAt <= DEFAULT_TIMEOUT_MS) {
     await pause(POLL_INTERVAL_MS);
-    const { status, result, error } = membersOf(await askForStatus(taskId, orderedWith));
+    const { status, result, error } = membersOf(await askForStatus(order));
     if (status === 'failed') throw new TaskEnded(textOf(error) || '云端抠图失败');
     if (status !== 'completed') continue;
     const { image_url, request_id, elapsed_ms } = membersOf(result);
@@ -96,21 +109,22 @@ export async function segmentLocalFileViaCloud(
   noteTask: (cloudTaskId: string, accountId: number) => Promise<void>,
 ): Promise<MattingCallResult> {
   if ((await requireContent(localPath)) > MAX_FILE_SIZE) throw new Error('文件超过 40MB 限制');
-  const orderedWith = getCloudToken();
-  if (!orderedWith) throw new Error('未登录云端');
+  const token = getCloudToken();
+  if (!token) throw new Error('未登录云端');
   const accountId = getCloudAccountId();
   const startedAt = Date.now();
   return submit(localPath)
     .then(async (taskId) => {
       await noteTask(taskId, accountId).catch((error) => console.error('[Matting] A task was not noted:', error));
-      return waitForResult(taskId, startedAt, orderedWith);
+      return waitForResult({ taskId, startedAt, token, accountId });
     })
     .catch(withoutLogin);
 }
 
 /** For a picture that an earlier run of the application has sent */
 export function awaitCloudResult(taskId: string): Promise<MattingCallResult> {
-  return waitForResult(taskId, Date.now(), getCloudToken() ?? '').catch(withoutLogin);
+  const login = { token: getCloudToken() ?? '', accountId: getCloudAccountId() };
+  return waitForResult({ taskId, startedAt: Date.now(), ...login }).catch(withoutLogin);
 }
 
 /** Null whenever it cannot be read: that holds nobody back. */

@@ -263,6 +263,21 @@ test.each<{ why: string; answer: typeof answers }>([
   expect(getNode('n')?.data.status).toBe('running');
 });
 
+test('an account that signs in again before the cloud is next asked gets its cut-out all the same', async () => {
+  setCloudToken('token', 7);
+  answers.status = (response) => {
+    setCloudToken(null);
+    setCloudToken('next', 7);
+    answers.status = completed();
+    json(401, {})(response);
+  };
+  expect(await run()).toMatchObject({ status: 'completed' });
+  expect(asked.flatMap(({ place, login }) => (place === 'status' ? login : []))).toEqual([
+    'Bearer token',
+    'Bearer next',
+  ]);
+});
+
 test.each<{ what: string; answer: Answer; daysLater?: number }>([
   { what: 'the cloud has ended', answer: json(200, { status: 'failed' }) },
   { what: 'the cloud does not know', answer: json(404, {}) },

@@ -1,6 +1,12 @@
 // Pictures from the cloud's gateway, at once or as a task. A login that expires on the way is renewed.
 import { isRecord } from '#common/loose';
-import { getCloudAccountId, getCloudGatewayUrl, renewCloudToken, requireCloudToken } from '#main/cloud/cloudLogin';
+import {
+  getCloudAccountId,
+  getCloudGatewayUrl,
+  laterTokenOf,
+  renewCloudToken,
+  requireCloudToken,
+} from '#main/cloud/cloudLogin';
 import type { Response } from '#main/core/http';
 import { readSubmission } from '../transport/answers';
 import { quoteService } from '../transport/errorTexts';
@@ -42,6 +48,7 @@ export async function callCloudImageAPI(
 export function pollCloudTask(taskId: string, timing: Timing, login = takeLogin()): Promise<ImageApiResult[]> {
   return pollAsyncTask({
     ...login,
+    renewLogin: async (reason) => (await login.renewLogin(reason)) || login.takeNext(),
     statusUrl: `${getCloudGatewayUrl()}/images/status/${encodeURIComponent(taskId)}`,
     taskId,
     errorPrefix: IMAGE_API_ERROR,
@@ -55,17 +62,20 @@ export function pollCloudTask(taskId: string, timing: Timing, login = takeLogin(
 function takeLogin() {
   let token = requireCloudToken();
   const secrets = [token];
+  const accountId = getCloudAccountId();
+  function take(next: string | null): boolean {
+    if (!next) return false;
+    token = next;
+    secrets.push(next);
+    return true;
+  }
   return {
     secrets,
-    accountId: getCloudAccountId(),
+    accountId,
     headers: () => ({ Authorization: `Bearer ${token}` }),
-    async renewLogin(reason: string): Promise<boolean> {
-      const renewed = await renewCloudToken(token, reason);
-      if (!renewed) return false;
-      token = renewed;
-      secrets.push(renewed);
-      return true;
-    },
+    renewLogin: async (reason: string) => take(await renewCloudToken(token, reason)),
+    /** The task is paid for: its account may have signed in again meanwhile. */
+    takeNext: () => take(laterTokenOf(accountId, token)),
   };
 }
 

@@ -84,6 +84,19 @@ describe('the cloud', () => {
     expect(sent()).toEqual(Array(6).fill('/api/gateway/images/generations Bearer first'));
   });
 
+  test('goes on asking for its task with the next login of the same account', async () => {
+    setCloudToken('first', 7);
+    const signedInAnew: Reply = (response, request) => {
+      setCloudToken(null);
+      setCloudToken('next', 7);
+      expired(response, request);
+    };
+    studio.service.replies = [task, signedInAnew, json({ status: 'completed', data: [{ b64_json: base64 }] })];
+    expect((await studio.draw()).status).toBe('done');
+    expect(sent().at(-1)).toBe('/api/gateway/images/status/t1 Bearer next');
+    setCloudToken(null);
+  });
+
   test('sends nothing without a login', async () => {
     setCloudToken(null);
     studio.service.otherwise = drawn;
